@@ -19,7 +19,7 @@ const MIB = 1024 * KIB;
 
 type FieldOfType<T> = { [K in keyof LoaderPolicy]: LoaderPolicy[K] extends T ? K : never }[keyof LoaderPolicy];
 
-/** Switches that are on exactly when their flag is. */
+/** Policy switches, each with the experiment flag that sets it. */
 const switchFlags: readonly [field: FieldOfType<boolean>, flag: string][] = [
   ['stopOverlappingRequests', 'html5_stop_overlapping_requests'],
   ['appendInitWhilePaused', 'html5_append_init_while_paused'],
@@ -60,7 +60,7 @@ const switchFlags: readonly [field: FieldOfType<boolean>, flag: string][] = [
   ['rec2020MatrixCorrectionKillswitch', 'html5_rec_2020_matrix_correction_killswitch'],
 ];
 
-/** Numbers that take their flag's value, also when it is 0 because the flag is absent. */
+/** Numbers that take the value of their flag, even 0 if the flag is absent. */
 const numberFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['readBehindCapSeconds', 'html5_min_readbehind_cap_secs'],
   ['readaheadBandwidthCap', 'html5_max_readahead_bandwidth_cap'],
@@ -78,7 +78,7 @@ const numberFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['secondaryProbeMissCount', 'html5_probe_secondary_during_timeout_miss_count'],
 ];
 
-/** Numbers that a flag replaces only when it is set. These have the last word. */
+/** Numbers that a flag replaces only if it is set. Applied last, so these flags override everything else. */
 const overridingFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['readaheadGrowthPerSecond', 'html5_throttle_rate'],
   ['maxAvSyncDriftMs', 'html5_max_av_sync_drift'],
@@ -90,7 +90,7 @@ const overridingFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['maxRequestSeconds', 'html5_request_size_max_secs'],
 ];
 
-/** The policy of one video on this device. Also fits the shared bandwidth estimator to the video. */
+/** Makes the policy of one video on this device. Also adapts the shared bandwidth estimator to the video. */
 export function buildLoaderPolicy(config: StreamingPlayerConfig, videoData: StreamingVideoData): LoaderPolicy {
   const policy = new LoaderPolicy();
   copyFlags(policy, config);
@@ -116,7 +116,7 @@ function copyFlags(policy: LoaderPolicy, config: StreamingPlayerConfig): void {
   policy.viewOffset = getViewOffset(experiments);
   policy.streamingDebug = experiments.isEnabled('html5_streaming_debug');
   policy.streamResponses = policy.streamingDebug || experiments.isEnabled('html5_streaming_xhr');
-  // Nothing has been measured yet: start carefully.
+  // No bandwidth was measured yet, so less than by default is read ahead.
   if (schedule.getByteRateEstimate() === schedule.policy.defaultByteRate) policy.initialReadaheadSeconds = 10;
 }
 
@@ -214,7 +214,7 @@ function fitToLive(policy: LoaderPolicy, experiments: StreamingExperiments, vide
     if (checkInterval) policy.requestCheckIntervalMs = Math.min(checkInterval, policy.requestCheckIntervalMs);
   }
 
-  // Two trial streams of the service come with settings of their own.
+  // The service tries out other settings on two live streams.
   const contentId = videoData.liveExperimentalContentId;
   if (contentId !== 21530001 && contentId !== 21530000) return;
   policy.optimizeLengthlessMp4 = policy.manifestlessRequestPrediction = true;
@@ -229,7 +229,7 @@ function fitToLive(policy: LoaderPolicy, experiments: StreamingExperiments, vide
   }
 }
 
-/** The estimator is shared by all videos of the player, so every video sets it anew. */
+/** All videos of the player share the estimator, so each video sets its options again. */
 function fitEstimator({ experiments, schedule }: StreamingPlayerConfig, videoData: StreamingVideoData): void {
   schedule.policy.maxWholeRequestSeconds = videoData.isManifestless() ? 0.5 : 0;
   if (!experiments.isEnabled('html5_live_use_alternate_bandwidth_window_sizes')) return;
@@ -246,12 +246,12 @@ function getLiveWindowFlag({ latencyClass, isLowLatencyLiveStream }: StreamingVi
     : 'html5_live_normal_latency_bandwidth_window';
 }
 
-/** A viewer who prefers a quality gets it with less headroom. */
+/** If the viewer prefers a quality, less spare bandwidth is required for it. */
 function fitToPreferences(policy: LoaderPolicy, { experiments, decoderCapabilities }: StreamingPlayerConfig): void {
   const prefersQuality = getPreferredQuality() !== 'auto';
   const reduction = prefersQuality ? experiments.getNumber('html5_sticky_reduces_discount_by') : 0;
   scaleSwitchFactors(policy, (experiments.getNumber('html5_deadzone_multiplier') || 1) - reduction);
   if (prefersQuality) policy.stallDiscount = 0;
-  // The device itself refuses formats that are too much for it.
+  // This device rejects formats with too high a bit rate by itself, so no limit is needed here.
   if (decoderCapabilities.isCodecAttributeHonoured('bitrate')) policy.maxFormatByteRate = Number.POSITIVE_INFINITY;
 }

@@ -5,13 +5,16 @@ import type { StreamTrack } from './buffers/stream-track';
 import type { LoaderContext } from './loader-context';
 import { getPictureReadaheadSeconds } from './requests/readahead-limits';
 
-/** Seconds. The next update of the position comes sooner. */
+/** The timer is set when a track ends within this many seconds. Position updates come more often. */
 const LOOK_AHEAD = 1;
-/** By now elements have read all that there is, and don't wait yet. */
+/** Seconds before the track's end at which `pass` runs: the element has read all of it, but isn't waiting yet. */
 const MARGIN = 0.12;
 const SEEK_RETRY_MS = 100;
 
-/** Sound or picture ends long before the other: elements play on only when they know that no more of it will follow. */
+/**
+ * If sound or picture ends long before the other, elements stop there until they know that no more of it follows. This
+ * class tells them, by ending the media source for an instant.
+ */
 export class EarlyEnd extends Disposable {
   private time: MediaTime = Number.NaN;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.pass()));
@@ -20,7 +23,7 @@ export class EarlyEnd extends Disposable {
     super();
   }
 
-  /** Due with each update of the position. */
+  /** Call with each update of the position. */
   look(time: MediaTime): void {
     const isStanding = time === this.time;
     this.time = time;
@@ -31,20 +34,20 @@ export class EarlyEnd extends Disposable {
     this.timer.start((1000 * Math.max(0, seconds - MARGIN)) / this.loader.requestSizer.playbackRate);
   }
 
-  /** The track that is over soon, while the other goes on. */
+  /** The track that is buffered to its end, while the other goes on; undefined if there is none. */
   private findTrack(): StreamTrack | undefined {
     const { audioTrack, mediaSource, videoTrack } = this.loader;
     if (!mediaSource?.isMediaSourceOpen()) return undefined;
     const tracks = [audioTrack, videoTrack];
-    // An element that has read all of the other track, too, would end.
+    // With less than this left of the other track, the element would have read all of it, too, and would end.
     const seconds = 2 * getPictureReadaheadSeconds(videoTrack.representation.info);
     const isMoreThere = tracks.some(({ buffered }) => buffered.getSecondsAfter(this.time) > seconds);
     return isMoreThere ? tracks.find(({ buffered }) => buffered.isCompleteFrom(this.time)) : undefined;
   }
 
-  /** Where this comes too early, the next update of the position finds the element standing. */
+  /** If this runs too early, the element stalls, and the next `look` schedules it again. */
   private pass(): void {
-    // An element that seeks hears of it only at one moment of its way.
+    // While a seek runs, the element may miss the signal: it is sent again.
     if (this.loader.awaitsPicture) this.timer.start(SEEK_RETRY_MS);
     const { mediaSource: source } = this.loader;
     const track = this.findTrack();
@@ -52,7 +55,7 @@ export class EarlyEnd extends Disposable {
     const { mediaSource } = source;
     const { duration } = mediaSource;
     mediaSource.endOfStream();
-    // That opens the source again, before anybody hears of an end, or of the duration that it had.
+    // Setting the offset reopens the source, before anybody notices its end or its shorter duration.
     const buffer = this.loader.getSourceBuffer(track)!;
     buffer.setTimestampOffset(buffer.getTimestampOffset());
     source.setDuration(duration);

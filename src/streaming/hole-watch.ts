@@ -3,15 +3,15 @@ import type { MediaSpan } from './buffers/media-changes';
 import type { StreamTrack } from './buffers/stream-track';
 import type { LoaderContext } from './loader-context';
 
-/** Seconds. The next update of the position comes sooner. */
+/** A hole is reported this many seconds before playback reaches it. Position updates come more often. */
 const LOOK_AHEAD = 1;
-/** What browsers have read already of the media to come. */
+/** Browsers have already read this many seconds of the media ahead of playback. */
 const READ_AHEAD_SECONDS = 1;
 
-/** Tells the player when it gets to where media is missing for good, once there is some behind. */
+/** Reports when playback reaches a hole that stays empty, once there is media behind it. */
 export class HoleWatch {
   /**
-   * Where a segment broke off that was being played, because the browser threw the rest away; else NaN. When that is there
+   * Where the browser threw away the rest of a segment that was being played; else NaN. Even if that media is fetched
    * again, elements go on with it only after a seek.
    */
   private breakTime: MediaTime = Number.NaN;
@@ -27,7 +27,7 @@ export class HoleWatch {
     if (isBegun || start <= currentTime) this.breakTime = time;
   }
 
-  /** Playback has been sent elsewhere. What was thrown away there earlier is missed only now. */
+  /** Call after a seek. Checks whether the browser has thrown away media at the new position. */
   onSeek(): void {
     const { audioTrack, currentTime, mediaSource, videoTrack } = this.loader;
     this.breakTime = Number.NaN;
@@ -40,10 +40,10 @@ export class HoleWatch {
     }
   }
 
-  /** Due with each update of the position, and whenever the buffers have changed. */
+  /** Call with each update of the position, and whenever the buffers have changed. */
   look(): void {
     const { loader } = this;
-    // A live stream may still be sent to where both tracks begin.
+    // A live stream may still have to seek to where both tracks begin. Until then, nothing counts as a hole.
     const hole = loader.awaitsPicture && loader.syncSeekPending ? null : this.findHole(loader.currentTime);
     if (!hole || hole.start > loader.currentTime + LOOK_AHEAD * loader.requestSizer.playbackRate) return;
     this.breakTime = Number.NaN;
@@ -58,7 +58,7 @@ export class HoleWatch {
     const isBroken = !Number.isNaN(this.breakTime);
     const start = isBroken ? this.breakTime : Math.min(...tracks.map((buffered) => buffered.findNextHole(time)));
     let end = Math.max(start, time);
-    // Behind the hole of one track may lie that of the other.
+    // The hole of one track may lead into one of the other, so the search goes on until both have media.
     for (let next = findMedia(end); next !== end; next = findMedia(end)) {
       if (Number.isNaN(next)) return null;
       end = next;

@@ -22,35 +22,38 @@ import type { ResolvablePromise } from './resolvable-promise';
 
 export type LoaderEvents = {
   videoformatchange: [choice: FormatChoice];
-  /** Raised through the loader by the player when the viewer picks another audio track. */
+  /** The viewer has picked another audio track. */
   audioformatchange: [choice: FormatChoice];
-  /** The init segment that a source buffer now works with. */
+  /** The init segment that a source buffer now uses. */
   initsegment: [data: Uint8Array];
-  /** After a fatal one the loader is disposed. */
+  /** After a fatal error the loader is disposed. */
   error: [error: PlaybackError];
-  /** A value for the playback statistics; with `once` only the first of its key counts. */
+  /** A value for the playback statistics. With `once`, only the first value of a key counts. */
   ctmp: [key: string, value: string, once: boolean];
-  /** The player must seek; Infinity is the live head. `mayReachHead` allows a target beyond the playable live edge. */
+  /**
+   * The player must seek to `time`; Infinity means the live head. With `mayReachHead`, the target may be beyond the
+   * playable live edge.
+   */
   seekplayerrequired: [time: MediaTime, mayReachHead?: boolean];
-  /** The media element alone must seek, a little on: only then it shows what has replaced the picture that it plays. */
+  /** The media element alone must seek a little ahead: browsers show a replaced picture only after a seek. */
   seekelementrequired: [];
-  /** Playback comes to where media is missing for good. The media element alone has to be taken over the hole. */
+  /** Playback reaches a hole that stays empty. The player must move the media element over it. */
   holeahead: [hole: MediaSpan];
-  /** Nothing has come for long after the newest media of a live stream: it may be over. */
+  /** Playback has long been waiting for new media of a live stream: the broadcast may be over. */
   livesilence: [];
-  /** The media source must be built anew. */
+  /** The player must create a new media source. */
   reattachrequired: [];
   /** Init segment and index of a stream have arrived. */
   metadata: [representation: Representation];
   /** The server sent another video quality than was asked for. */
   constraint: [qualityName: string];
-  /** The first media timestamp, as the stream counts. By now it is known how much lower its media plays. */
+  /** The first media timestamp, in the stream's own time. From now on the loader's `timestampOffset` is known. */
   timestamp: [seconds: number];
 };
 
-/** Tells where the ad breaks are. */
+/** Knows where the ad breaks are. */
 export interface AdCueSource {
-  /** In milliseconds, as the player counts. */
+  /** `start` is in milliseconds of the player's time. */
   getCueRanges(): readonly { readonly namespace: string; readonly start: number }[];
   toMediaTime(time: PlayerTime): MediaTime;
 }
@@ -58,10 +61,13 @@ export interface AdCueSource {
 /** Added to a time to look just past a boundary, in seconds. */
 export const FRAME_STEP = 2 / 24;
 
-/** Elements round the times that they are given. */
+/** Elements may round a seek time by up to this many seconds. */
 export const ROUNDING_SECONDS = 0.001;
 
-/** How the parts of a streaming loader see it. Times are seconds unless told, counted as the media element does. */
+/**
+ * The members of a streaming loader that its parts use. Unless a name says otherwise, times are seconds on the media
+ * element's time line.
+ */
 export interface LoaderContext extends EventPublisher<LoaderEvents> {
   readonly bandwidthEstimator: BandwidthEstimator;
   readonly policy: LoaderPolicy;
@@ -86,9 +92,9 @@ export interface LoaderContext extends EventPublisher<LoaderEvents> {
 
   currentTime: MediaTime;
   seeking: boolean;
-  /** The element has still to show the picture of the place where playback begins or was sent to. */
+  /** True until the element shows the first picture after the start or the last seek. */
   awaitsPicture: boolean;
-  /** Milliseconds of the clock. */
+  /** In milliseconds, as returned by `nowMs`. */
   lastSeekTime: number;
   readonly paused: boolean;
   readonly suspended: boolean;

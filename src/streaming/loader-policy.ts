@@ -5,67 +5,70 @@ import { FIRST_REQUEST_SECONDS } from './requests/request-sizer';
 const KIB = 1024;
 const MIB = 1024 * KIB;
 
-/** Some engines count media time from the first fragment's own decode time instead of from its place in the buffer. */
+/** These browsers count media time from the first fragment's decode time, so that must be 0. */
 function needsZeroFirstFragmentTime(): boolean {
   return userAgentContains('xbox one') || /WebKit\/60[01]\b/.test(navigator.userAgent) || isBrisaOnDravon();
 }
 
 /**
- * Every tunable of one streaming loader. The defaults are what holds without experiments; `buildLoaderPolicy` fits them to
- * a video and its device. Sizes are bytes, rates bytes per second and times seconds unless the name says otherwise.
+ * All settings of one streaming loader, with their defaults. `buildLoaderPolicy` adapts them to experiments, video and
+ * device. Unless a name says otherwise, sizes are bytes, rates bytes per second, and times seconds.
  */
 export class LoaderPolicy {
   // How much is buffered ahead.
   videoBufferBytes = 20 * MIB;
   audioBufferBytes = 8 * MIB;
-  /** Limits while the viewer holds playback at one quality. */
+  /** Limits if the viewer has chosen a fixed quality. */
   lockedVideoBufferBytes = 60 * MIB;
   lockedAudioBufferBytes = 10 * MIB;
-  /** May be fetched beyond what can be appended; also caps what both tracks hold unappended. */
+  /** Bytes that may be fetched beyond what can be appended. Also limits what both tracks together hold unappended. */
   pendingBytesBudget = 3 * MIB;
   maxBufferSeconds = Number.POSITIVE_INFINITY;
-  /** The readahead grows only while this much played media stays in the buffer. */
+  /**
+   * If more played media than this is still buffered, the readahead grows by the difference, up to
+   * `readBehindCapSeconds`. 0 is off.
+   */
   minReadBehindSeconds = 0;
   readBehindCapSeconds = 0;
-  /** Caps the readahead at this factor of (top video + best audio rate) / usable rate. 0 is off. */
+  /** Limits the readahead to this factor × (best video rate + best audio rate) / usable rate, in seconds. 0 is off. */
   readaheadBandwidthCap = 0;
   /** Readahead right after a seek; it then grows by `readaheadGrowthPerSecond`. */
   initialReadaheadSeconds = 15;
   readaheadGrowthPerSecond = 1;
-  /** Readahead beyond the next ad break. */
+  /** How far to read ahead beyond the next ad break. 0 means no limit. */
   postInterruptReadaheadSeconds = 0;
-  /** At low quality, appends go ahead when a queued segment ends within this many seconds. */
+  /** After playback ran dry at low quality, appends wait until more than this many seconds have arrived. 0 is off. */
   lowQualityAppendHorizonSeconds = 6;
-  /** Buffer that stays when a better format replaces queued media. */
+  /** Seconds of buffered media that are kept when a better format replaces queued media. */
   minUpgradeHealthSeconds = 10;
-  /** The media source can't tell which types it takes: a weak device, whose buffers stay small. */
+  /** The browser can't say which types its media source takes. That marks a weak device, whose buffers stay small. */
   noMediaSourceTypeCheck = false;
 
   // Which requests are sent and how large they are.
-  /** Requests in flight for both tracks together. */
+  /** For both tracks together. */
   maxPendingRequests = 2;
   maxRequestsPerTrack = 1;
   stopOverlappingRequests = false;
   allowNonStreamingManifestlessPipeline = false;
-  /** Media fetched together with a format's header. */
+  /** Seconds of media that are fetched together with a format's header. */
   audioRequestSeconds = FIRST_REQUEST_SECONDS;
   videoRequestSeconds = FIRST_REQUEST_SECONDS;
   minVideoRequestBytes = 0;
-  /** Readahead kept in reserve when a request is sized. */
+  /** Seconds of buffered media that are left as a reserve when the size of a request is computed. */
   requestPaddingSeconds = 3;
   clampWithPadding = false;
   minRequestSeconds = 2;
   maxRequestSeconds = 25;
   maxRequestBytes = 2 * MIB;
-  /** Least request length at the lowest quality after playback ran dry. */
+  /** Minimum length of a request after playback ran dry at the lowest quality. */
   minRequestSecondsAtLowest = 15;
-  /** Share of the predicted rate that request sizing counts on. */
+  /** Share of the predicted byte rate that the size of a request is based on. */
   requestSizingMultiplier = 0.8;
 
   // Choice of the format.
   /** Formats above this declared byte rate are never chosen. */
   maxFormatByteRate = Number.POSITIVE_INFINITY;
-  /** The usable rate never exceeds this many bytes per request delay. */
+  /** The usable byte rate is at most this many bytes per request delay. */
   latencyDiscountBytes = MIB;
   stallDiscount = 0.5;
   noBandwidthDiscount = false;
@@ -73,7 +76,7 @@ export class LoaderPolicy {
   downSwitchFactor = 1.05;
   minSecondsBetweenSwitches = 8;
   reasonReportingMigration = false;
-  /** First requests offer lower formats, of which the server may send one instead. */
+  /** The first request offers lower formats, one of which a busy server may send instead. */
   peakShave = false;
   peakShaveAlwaysIncludeSd = false;
 
@@ -85,7 +88,7 @@ export class LoaderPolicy {
   pathProbeEnabled = true;
   pathProbeReports = false;
 
-  // Responses consumed while they arrive.
+  // Responses that are read while they arrive.
   streamResponses = false;
   streamingDebug = false;
   restrictStreamingOnSeqlessRequests = false;
@@ -113,12 +116,12 @@ export class LoaderPolicy {
   zeroFirstFragmentTime = needsZeroFirstFragmentTime();
   skipRedundantInitSegments = false;
   webmInitSkipping = false;
-  /** Cleared once the first rewrite of a live timestamp has been reported. */
+  /** Only the first rewritten timestamp is reported. This is false afterwards. */
   reportTimestampRewrite = true;
   removeFramePackingSei = false;
   rec2020MatrixCorrectionKillswitch = false;
 
-  // Live.
+  // Live streams.
   isLiveStream = false;
   disableNewLiveFlags = false;
   shrinkLiveTimestamps = false;
@@ -145,12 +148,12 @@ export class LoaderPolicy {
   reattachOnStuck = false;
   adaptationFix = false;
   useMediaSourceView = false;
-  /** Where the media element's view starts, in seconds. */
+  /** Seconds by which the media element's times are higher than the player's. */
   viewOffset = 0;
   loaderUseAsync = false;
   killswitchMetadataEvents = false;
 
-  // Reports.
+  // What is reported.
   logQuotaExceeded = false;
   logTimestampOffset = false;
   logRequestStats = false;
@@ -159,7 +162,7 @@ export class LoaderPolicy {
   limitsRaisedAbove1080p = false;
   limitsRaisedAbove2160p = false;
 
-  /** Makes room for the top format of a ladder. Raised limits stay raised when a later ladder ends lower. */
+  /** Raises the limits to suit this format, the best one of a ladder. They stay raised if a later ladder ends lower. */
   raiseLimitsForFormat(format: MediaFormat): void {
     const height = format.video?.qualityHeight ?? 0;
     if (height > 1080 && !this.limitsRaisedAbove1080p) {

@@ -17,17 +17,21 @@ import { PathProbe } from './requests/path-probe';
 import type { RequestScheduler } from './requests/request-scheduler';
 import { RequestState } from './requests/segment-request';
 
-/** A live media source ends this far ahead of playback. It is extended when half of that is used up. */
+/**
+ * A live media source gets a duration this many seconds ahead of playback. It is extended when half of that is used up.
+ */
 const LIVE_DURATION_SECONDS = 3600;
-/** Seconds that the sound ends before the picture: where it is cut is only estimated. */
+/**
+ * Audio is appended up to this many seconds before the end of the picture, as the place of the cut is only estimated.
+ */
 const AUDIO_MARGIN = 0.25;
-/** Enough sound to begin with, while it isn't known yet how far the picture reaches. */
+/** Seconds of audio that are appended while the end of the picture isn't known yet. */
 const FIRST_AUDIO_SECONDS = 1;
-/** How often it is looked whether the network carries the picture that is arriving. */
+/** How often the loader checks whether the network is fast enough for the arriving picture. */
 const RESCUE_CHECK_MS = 250;
 const FIRST_RESCUE_CHECK_MS = 100;
 
-/** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
+/** Each pass hands received data to the tracks, appends queued media, and sends new requests. */
 export class LoaderPump {
   private readonly gate: AppendGate;
   private readonly quality: PictureQuality;
@@ -43,7 +47,7 @@ export class LoaderPump {
     this.quality = new PictureQuality(loader, this.gate, scheduler);
   }
 
-  /** Safe at any time. Whatever a step reports may dispose the loader, so each looks again. */
+  /** Can be called at any time. Each step may lead to the loader's disposal, so the next one checks for that. */
   pumpLoader(): void {
     const { loader } = this;
     if (loader.isDisposed()) return;
@@ -67,7 +71,7 @@ export class LoaderPump {
     const hasEnded = policy.lastSliceTransition && videoTrack.isLastAppendedEndOfStream();
     if (manifest.isLive && !hasEnded) {
       const extended = currentTime + LIVE_DURATION_SECONDS;
-      // The live head may turn out to lie there: browsers seek no further than the duration.
+      // The live head may turn out to be that far ahead, and browsers can't seek beyond the duration.
       const latestHead = policy.shrinkLiveTimestamps && this.loader.syncSeekPending ? MAX_FIRST_TIMESTAMP_SECONDS : 0;
       if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended + latestHead);
       else if (mediaSourceDuration <= currentTime + LIVE_DURATION_SECONDS / 2) {
@@ -114,7 +118,7 @@ export class LoaderPump {
     this.sync.reportStreamability();
   }
 
-  /** What browsers have thrown away of the media to come is fetched again. */
+  /** Fetches media again that the browser has thrown away ahead of playback. */
   private returnToLosses(): void {
     const { videoTrack, audioTrack, currentTime } = this.loader;
     for (const track of [videoTrack, audioTrack]) {
@@ -137,7 +141,7 @@ export class LoaderPump {
     const isAudioFed = this.feedAudio(source);
     if (loader.mediaSource !== source) return;
     this.endStreamIfComplete(source);
-    // Without events of its buffers nobody else tells when to go on.
+    // If the buffers fire no events, only a timer can start the next pass.
     if ((isVideoFed || isAudioFed) && !source.supportsAppendBuffer()) loader.pumpSoonTimer.startTimerIfIdle();
   }
 
@@ -149,7 +153,7 @@ export class LoaderPump {
     }
   }
 
-  /** While the newest live segment arrives too slowly, the player moves to where it has arrived already. */
+  /** If the newest live segment arrives too slowly, the player seeks to a part of it that has arrived. */
   private watchLiveHead(source: MediaSourceWrapper): void {
     const { subsegmentController: controller, audioTrack } = this.loader;
     if (!controller) return;
@@ -185,7 +189,10 @@ export class LoaderPump {
     return true;
   }
 
-  /** Audio never runs ahead of the picture: browsers would play it on for seconds, and skip the picture of that time. */
+  /**
+   * Appends no audio beyond the picture: browsers would play it alone for seconds, and then skip the picture of that
+   * time.
+   */
   private feedAudio(source: MediaSourceWrapper): boolean {
     const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
     const videoEnd = videoTrack.buffered.getPlayableEnd(currentTime + FRAME_STEP);
@@ -199,7 +206,7 @@ export class LoaderPump {
   private endStreamIfComplete(source: MediaSourceWrapper): void {
     const { videoTrack, audioTrack, bandwidthEstimator, currentTime } = this.loader;
     const tracks = [videoTrack, audioTrack].filter(({ representation }) => !isPlaceholderFormat(representation.info));
-    // Elements that stand in a hole would end there, and the end of an empty media source is 0.
+    // Ending the source would end an element that waits in a hole, and would set the duration of an empty source to 0.
     const isComplete =
       tracks.every(({ buffered }) => buffered.isCompleteFrom(currentTime)) &&
       tracks.some(({ buffered }) => buffered.hasEnd());
@@ -259,7 +266,7 @@ export class LoaderPump {
     watchdogTimer.startTimerIfIdle();
   }
 
-  /** An address that failed rests for a while. No event tells when it may be used again. */
+  /** An address that failed isn't used for a while, and no event reports the end of that pause. */
   private isWaitingToRetry(): boolean {
     const { videoTrack, audioTrack } = this.loader;
     return [videoTrack, audioTrack].some(

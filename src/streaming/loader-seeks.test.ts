@@ -10,7 +10,7 @@ import { LoaderSeeks } from './loader-seeks';
 import type { RequestScheduler } from './requests/request-scheduler';
 import { makeFileStream } from './test-streams';
 
-/** Segments of 5 s and 1000 bytes begin at byte 180. */
+/** The file's segments have 5 s and 1000 bytes each. The first one begins at byte 180. */
 test.each([
   { state: 'a whole segment, which the index takes to be longer', appended: [[180, 1180]], end: 4.95, next: 1180 },
   {
@@ -43,7 +43,7 @@ test.each([
     bandwidthEstimator: { arrivals: { restart() {} } },
   } as unknown as LoaderContext;
   const seeks = new LoaderSeeks(loader, { updateFormatSelection: vi.fn() } as unknown as RequestScheduler);
-  // It had been sent elsewhere.
+  // Before the seek, the track was at another place.
   track.setNextFragmentForTime(16);
   seeks.seek(1);
   const { range, offset, length } = track.nextFragment!;

@@ -8,15 +8,15 @@ import type { StreamTrack } from './buffers/stream-track';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
 import type { RequestScheduler } from './requests/request-scheduler';
 
-/** Timestamps are shrunk so that the first one lies no later than this. */
+/** If a stream's first timestamp is larger than this, all its timestamps are reduced by the difference. */
 export const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;
 const HEAD_MARGIN_SECONDS = 0.1;
-/** Segments that overlap by less leave no hole. */
+/** A segment that begins less than this before the end of the last one keeps its time. */
 const LEAST_BREAK_SECONDS = 1;
 
-/** Moves the tracks of a loader in time. */
+/** Carries out the seeks of a loader, and converts the stream's timestamps to media time. */
 export class LoaderSeeks {
-  /** What media times are shrunk by, in seconds; fixed by the first timestamp. */
+  /** Seconds subtracted from the stream's own timestamps; NaN until the first one is known. */
   timestampOffset = Number.NaN;
 
   constructor(
@@ -39,7 +39,8 @@ export class LoaderSeeks {
     const isPictureOver = !manifest.isDynamic && videoTrack.getDuration() <= target;
     const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks || isPictureOver ? target : videoStart);
     const start = Math.max(target, videoStart, audioStart);
-    // What begins late in a file, or is there already, lies behind a hole, and the element has to be taken over it.
+    // Only a live stream moves to `start`, and only if that isn't buffered. In a file, a late start counts as a hole,
+    // and the element is moved over it later.
     loader.currentTime = manifest.isDynamic && !this.isBuffered(start) ? start : target;
     loader.seeking = true;
     loader.awaitsPicture = true;
@@ -54,7 +55,7 @@ export class LoaderSeeks {
     return findTimeRangeIndex(loader.getSourceBuffer(loader.videoTrack)?.getBuffered(), time) >= 0;
   }
 
-  /** Only media that has never been seen may turn out to start elsewhere. */
+  /** Only media that was never received may turn out to start elsewhere, and then needs another seek. */
   private planSyncSeek(start: MediaTime, previousNumber: number | undefined): void {
     const { loader } = this;
     const { videoTrack, audioTrack } = loader;
@@ -70,7 +71,7 @@ export class LoaderSeeks {
     return number !== previousNumber && !(index instanceof SegmentListIndex && index.hasSegment(number));
   }
 
-  /** Answers the time from which the track will serve. */
+  /** Returns the time from which the track has media or will fetch it. */
   private seekTrack(track: StreamTrack, time: number): number {
     if (!track.representation.isInitialized()) {
       if (time !== 0) track.dropAllRequests();
@@ -87,7 +88,7 @@ export class LoaderSeeks {
     }
     const bufferedEnd = getRangeEndAt(buffer.getBuffered(), time);
     const isIndexed = track.representation.isRangeIndexed();
-    // What is there may end amid a segment, or be what the page has begun.
+    // The buffered media may end within a segment, or may come from the page, not from this track.
     const fetchedEnd = isIndexed ? track.buffered.getFetchedEnd(time) : Number.POSITIVE_INFINITY;
     if (Number.isNaN(bufferedEnd + fetchedEnd)) return track.setNextFragmentForTime(time);
     const { lastAppended } = track;
@@ -97,12 +98,12 @@ export class LoaderSeeks {
     return time;
   }
 
-  /** From where the track serves the time with what it has buffered or queued; NaN when it can't. */
+  /** The time from which buffered or queued media covers `time`; NaN if there is none. */
   private getServableTime(track: StreamTrack, time: number, buffer: MediaSourceBuffer, lastBefore = false): number {
     return this.isBufferedUpToQueue(track, time, buffer) ? time : track.getQueuedStartTime(time, lastBefore);
   }
 
-  /** The buffered range at the time is the one that the track is still adding to. */
+  /** Whether `time` is in the buffered range to which the track is still adding. */
   private isBufferedUpToQueue(track: StreamTrack, time: number, buffer: MediaSourceBuffer): boolean {
     const { lastAppended, nextFragment } = track;
     if (!lastAppended || !nextFragment?.length || !this.isInSameRange(buffer, time, lastAppended)) return false;
@@ -115,7 +116,9 @@ export class LoaderSeeks {
     return range >= 0 && range === findTimeRangeIndex(buffered, startTime);
   }
 
-  /** Both tracks can play from the time at once. `strict` waits while a head's place isn't known. */
+  /**
+   * Whether both tracks have media at `time`. With `strict`, true also while the number of the live head isn't known.
+   */
   canServeTime(time: number, strict: boolean): boolean {
     const { videoTrack, audioTrack, mediaSource, manifest, policy } = this.loader;
     const videoBuffer = mediaSource?.videoBuffer;
@@ -159,17 +162,17 @@ export class LoaderSeeks {
     loader.headMffaMs = headMffaMs;
   }
 
-  /** Moves the times of a stream that has been live for long near to 0, where every platform counts exactly. */
+  /** Reduces the timestamps of a stream that has been live for long: not every platform is exact with large ones. */
   mapMediaTimestamp(timestamp: number, timescale: number, n = -1, expected = Number.NaN): number {
     const seconds = timestamp / timescale;
     const { manifest } = this.loader;
     if (Number.isNaN(this.timestampOffset)) {
-      // What an earlier loader has listed there stays where it is.
+      // An earlier loader may have set the offset already. The segments that it has listed keep their times.
       manifest.timestampOffset ??= seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
       this.timestampOffset = manifest.timestampOffset;
       this.loader.publish('timestamp', seconds);
     }
-    // The live head, whose number isn't known yet, lies behind all breaks.
+    // The live head has no number yet, but comes after all breaks.
     const breaks = manifest.timeBreaks.filter(({ sequenceNumber }) => n < 0 || sequenceNumber <= n);
     const time = breaks.reduce((sum, { seconds }) => sum + seconds, seconds - this.timestampOffset);
     if (time > expected - LEAST_BREAK_SECONDS || Number.isNaN(expected)) return time * timescale;
@@ -177,7 +180,10 @@ export class LoaderSeeks {
     return expected * timescale;
   }
 
-  /** An encoder that starts anew may begin its times anew, too. Playback would wait forever for what follows. */
+  /**
+   * An encoder that restarts may also restart its timestamps. Without a correction, playback would wait forever for
+   * them.
+   */
   private noteTimeBreak(sequenceNumber: number, seconds: number): void {
     const { manifest } = this.loader;
     manifest.timeBreaks.push({ sequenceNumber, seconds });

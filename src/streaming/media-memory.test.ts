@@ -17,14 +17,14 @@ test('media goes where other media has been appended from, and never over media 
     [SIZE, 2, 2],
     [SIZE - 1, 3, 3],
   ]);
-  // More than there is room for.
+  // The next blob is larger than the returned memory.
   returnMemory(third.buffer);
   expect(describe(await readMedia(makeBlob(4, 10 * SIZE)))).toEqual([10 * SIZE, 4, 4]);
 });
 
 test('browsers that only read into new memory do so', async () => {
   vi.spyOn(Blob.prototype, 'stream').mockImplementation(() => new ReadableStream());
-  // Loaded anew, as in a browser of its own.
+  // Loads the module again, as another browser would.
   const again = './media-memory.ts?again';
   const { readMedia, returnMemory }: typeof import('./media-memory') = await import(/* @vite-ignore */ again);
   const bytes = await readMedia(makeBlob(5));

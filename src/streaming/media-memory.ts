@@ -1,25 +1,25 @@
-/** Bytes. Less isn't worth the trouble. */
+/** In bytes. For smaller media, reusing memory isn't worth the effort. */
 const MIN_SIZE = 262_144;
-/** What is reserved is a multiple of this, so that the next answer fits in as well. */
+/** Memory is allocated in multiples of this, so that the next answer is likely to fit in, too. */
 const STEP = 524_288;
 const MAX_SPARE = 2;
 
 interface Spare {
-  /** Undefined once the browser has taken it away. */
+  /** Undefined once the browser has freed the memory. */
   deref(): ArrayBuffer | undefined;
 }
 const { WeakRef: SpareMemory } = window as { WeakRef?: new (memory: ArrayBuffer) => Spare };
 
-/** Unknown until the first media comes: to ask takes slow phones milliseconds. */
+/** Undefined until the first media arrives: the check takes milliseconds on slow phones. */
 let isReusable: boolean | undefined;
-/** What has been appended, and is free for other media. */
+/** Memory whose media has been appended, so that it can be reused. */
 let spare: Spare[] = [];
-/** Nobody else's memory is taken back. */
+/** Memory that `readMedia` has handed out. `returnMemory` ignores any other. */
 const lent = new WeakSet<ArrayBufferLike>();
 
 /**
- * Takes media out of a blob. On a slow phone most of that time goes into new memory, so it uses what `returnMemory` gets back.
- * Whoever still holds old media by then finds it empty, not overwritten: the browser takes the memory away from them.
+ * Reads media out of a blob. On slow phones, most of that time goes into allocating memory, so memory from
+ * `returnMemory` is reused. The browser detaches it first: old media in it is empty then, not overwritten.
  */
 export async function readMedia(blob: Blob): Promise<Uint8Array> {
   const { size } = blob;
@@ -38,7 +38,10 @@ export async function readMedia(blob: Blob): Promise<Uint8Array> {
 
 const openReader = (blob: Blob) => blob.stream().getReader({ mode: 'byob' });
 
-/** Other browsers read into new memory only. An empty blob tells: some read a whole one as soon as they are asked for its stream. */
+/**
+ * Some browsers can't read a blob into existing memory. An empty blob is enough to check that, and others may be read
+ * as soon as their stream is opened.
+ */
 function canReuseMemory(): boolean {
   try {
     openReader(new Blob());
@@ -50,14 +53,14 @@ function canReuseMemory(): boolean {
 
 function takeMemory(size: number): ArrayBuffer {
   const reserved = Math.ceil(size / STEP) * STEP;
-  // Little media in much memory would keep that from the next picture.
+  // Much larger memory is kept for larger media.
   const isFitting = (length = 0) => length >= size && length <= 2 * reserved;
   const found = spare.find((entry) => isFitting(entry.deref()?.byteLength));
   spare = spare.filter((entry) => entry !== found);
   return found?.deref() ?? new ArrayBuffer(reserved);
 }
 
-/** The media in it has been appended, all of it. */
+/** Call once all media in this memory has been appended. The memory will be reused. */
 export function returnMemory(memory: ArrayBufferLike): void {
   if (lent.delete(memory)) spare = [new SpareMemory!(memory as ArrayBuffer), ...spare].slice(0, MAX_SPARE);
 }

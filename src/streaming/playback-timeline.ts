@@ -12,10 +12,10 @@ import { ResolvablePromise } from './resolvable-promise';
 import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 
 const SEEK_TIMEOUT_MS = 10_000;
-/** A seek this close to the end ends the video. */
+/** A seek to less than this before the end ends the video. */
 const END_MARGIN_SECONDS = 0.1;
 const NUDGE_SECONDS = 0.1;
-/** What the platform's own live player needs between itself and the head. */
+/** Distance from the live head that the platform's own live player needs. */
 const NATIVE_LIVE_DELAY_SECONDS = 30;
 
 interface TimelineVideoData extends StreamingVideoData {
@@ -23,11 +23,11 @@ interface TimelineVideoData extends StreamingVideoData {
   unsubscribeByKey(key: number): boolean;
 }
 
-/** What the timeline sees of the streaming loader. */
+/** The members of the streaming loader that the timeline uses. */
 interface TimelineLoader {
-  /** Settled by the loader once it knows where the live head starts. */
+  /** Resolved by the loader with the start of the live head, once that is known. */
   pendingHeadSeek: ResolvablePromise<number> | null;
-  /** How much lower than the stream's own times its media plays. */
+  /** Seconds subtracted from the stream's own timestamps. */
   readonly timestampOffset: number;
   seek(time: MediaTime): PromiseLike<unknown>;
   seekToLiveHead(): MediaTime;
@@ -46,28 +46,28 @@ type PlaybackTimelineEvents = {
 };
 
 /**
- * Answers the current time and the seekable range, and carries out seeks: first in the loader, then in the element.
- * Knows how far the player's time line is ahead of that of the loader and the element.
+ * Returns the current time and the seekable range, and carries out seeks: first in the loader, then in the element.
+ * Converts between the player's time and that of loader and element.
  */
 export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   /** Set by the player for live video. */
   liveReadahead: LiveReadahead | null = null;
-  /** The time being sought; NaN while no seek is under way. */
+  /** The target of the current seek; NaN if there is none. */
   targetTime: PlayerTime = Number.NaN;
-  /** Seconds added to the time of element and loader. */
+  /** Seconds that are added to the time of element and loader to get the player's time. */
   elementOffset = 0;
   private loader: TimelineLoader | null = null;
   private loaderSubscriptions: number[] = [];
   private element: MediaElement | null = null;
   private readonly elementListeners = this.registerDisposable(new DomListenerGroup(this));
-  /** Answered while the element can't tell. */
+  /** Returned as the current time while the element has none. */
   lastKnownTime: PlayerTime = 0;
   private lastElementSeekTime: MediaTime = Number.NaN;
-  /** The whole seek, its loader half and its element half. */
+  /** The whole seek. `loaderSeek` and `pendingElementSeek` are its two steps. */
   private pendingSeek: ResolvablePromise<number> | null = null;
   private loaderSeek: PromiseLike<unknown> | null = null;
   private pendingElementSeek: ResolvablePromise<number> | null = null;
-  /** The seek is carried out, not only announced. */
+  /** Whether the seek is being carried out. Before that it is only announced. */
   private seekInProgress = false;
   private elementInitiatedSeek = false;
   private readonly seekTimeoutTimer = this.registerDisposable(
@@ -108,7 +108,10 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     return this.toPlayerTime(this.videoData.getSeekableStart());
   }
 
-  /** `useManifestEdge`: up to the newest media of a live video, not only to what can be played well. */
+  /**
+   * End of the seekable range. With `useManifestEdge`, that of a live video reaches to the newest media, which may not
+   * play smoothly.
+   */
   getSeekableEnd(useManifestEdge = false): PlayerTime {
     const { videoData, liveReadahead } = this;
     if (this.isLiveByUrl()) return this.getElementLiveEnd();
@@ -125,12 +128,12 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     return this.toPlayerTime(element?.getElementSeekableEnd() || 0);
   }
 
-  /** The platform plays the live stream by itself. */
+  /** Whether the platform itself plays the live stream, without a loader. */
   private isLiveByUrl(): boolean {
     return this.videoData.isLivePlayback && !this.videoData.formatSet?.isAdaptive();
   }
 
-  /** Without `now` the seek is only announced, and carried out after the delay or by a later call. */
+  /** Without `now`, the seek is only announced. It is carried out after `delayMs`, or by a later call. */
   startSeek(time: PlayerTime, now = true, useManifestEdge = false, delayMs = 0): void {
     if (this.seekInProgress) {
       if (time === this.targetTime) return;
@@ -143,7 +146,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     else if (delayMs) this.delayedSeekTimer.start(delayMs);
   }
 
-  /** An infinite time means the live head, which these streams find by themselves. */
+  /** An infinite time means the live head. It is kept if the stream can find its head later. */
   private keepsTarget(time: PlayerTime): boolean {
     const awaitsMetadata = this.isLiveByUrl() && !this.element?.getReadyState();
     return !Number.isFinite(time) && (this.videoData.isManifestless() || awaitsMetadata);
@@ -151,7 +154,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
 
   private clampTime(time: PlayerTime, useManifestEdge: boolean): PlayerTime {
     const end = this.getSeekableEnd(useManifestEdge);
-    // Playback can be a little ahead of the end of a live stream, and a seek forward must not lead back.
+    // Playback may be a little past the end of a live stream. A seek forward must not move it back from there.
     const last = this.videoData.isLivePlayback ? Math.max(end, this.getCurrentTime()) : end;
     return Math.max(Math.min(time, last), this.getSeekableStart());
   }
@@ -179,7 +182,8 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     const target = this.toMediaTime(this.targetTime);
     if (!loader) return Promise.resolve(target);
     if (Number.isFinite(target)) return loader.seek(target);
-    // A little past the start of the new media, which may still lie in the old buffer: the element would stay there.
+    // This is a little past the start of the new media. The start itself may be in the old buffer, where the element
+    // would stay.
     this.targetTime = this.toPlayerTime(loader.seekToLiveHead());
     loader.pendingHeadSeek = new ResolvablePromise();
     return loader.pendingHeadSeek.promise;
@@ -189,7 +193,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.pendingElementSeek ??= new ResolvablePromise();
     const seek = this.pendingElementSeek;
     seek.then((elementTime) => {
-      // A newer seek may have taken its place.
+      // A newer seek may have replaced this one.
       if (this.pendingElementSeek !== seek) return;
       this.pendingSeek?.resolve(elementTime);
       this.publish('seekend');
@@ -198,7 +202,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.seekElementToTarget();
   }
 
-  /** Does nothing while the element can't take the time; data that arrives tries again. */
+  /** Does nothing while the element can't seek there. Called again whenever data arrives. */
   private seekElementToTarget(): void {
     const { pendingElementSeek, element } = this;
     const isTaken = this.toMediaTime(this.targetTime) === this.lastElementSeekTime;
@@ -206,7 +210,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
       return;
     }
     const end = this.getSeekableEnd();
-    // Without a known length there is no end to seek to.
+    // If the length is unknown, there is no end to seek to.
     if (!this.videoData.isLivePlayback && end > 0 && this.targetTime >= end - END_MARGIN_SECONDS) {
       this.targetTime = end;
       this.publish('ended');
@@ -273,7 +277,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     listeners.listen(element, 'seeked', () => this.pendingElementSeek?.resolve(element.getCurrentTime()));
   }
 
-  /** The viewer used the element's own controls, or the platform jumped. */
+  /** Follows a seek that the element has begun itself, as by its own controls. */
   private onElementSeeking(): void {
     const time = this.toPlayerTime(this.element!.getCurrentTime());
     const isElsewhere = this.elementInitiatedSeek && Math.abs(time - this.targetTime) > ROUNDING_SECONDS;
@@ -292,12 +296,12 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.seekElementToTarget();
   }
 
-  /** Where a live video was asked to begin, as far as it can tell; else 0. */
+  /** The requested start of a live video, if it is known by now; else 0. */
   private getRequestedStart(): PlayerTime {
     const { videoData } = this;
     const { manifest, initialStartSeconds: start } = videoData;
     const isDisabled = this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch');
-    // Another element goes on where the last one was.
+    // A new element goes on where the last one was, not at the requested start.
     if (!start || videoData.playbackStarted || isDisabled) return 0;
     if (manifest && isClockTime(start) && videoData.isLiveWithDvr()) {
       const end = this.getSeekableEnd();
@@ -328,7 +332,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.loaderSubscriptions.push(key);
   }
 
-  /** Moves the element a little without asking the loader. */
+  /** Moves the element a little, without a seek of the loader. */
   private nudgeElementSeek(): void {
     const time = this.getCurrentTime() + NUDGE_SECONDS;
     this.resetSeek();

@@ -5,7 +5,7 @@ import type { QualityConstraint } from '../media/quality-constraint';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
 import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 
-/** What streaming sees of the player around it: just the members that it reads. The real classes fit as they are. */
+/** The members of the player that streaming uses. The player's real classes have them all. */
 
 export interface StreamingExperiments {
   isEnabled(name: string): boolean;
@@ -18,13 +18,13 @@ export interface StreamingPlayerConfig {
   readonly decoderCapabilities: DecoderCapabilities;
   /** The bandwidth estimator that all playbacks of the player share. */
   readonly schedule: BandwidthEstimator;
-  /** Cap after repeated stalls. It outlasts the video. */
+  /** Limit after repeated stalls. It also applies to the player's next videos. */
   qualityConstraint: QualityConstraint;
-  /** Despite its name it says that the viewer hardly watches: the quality may be capped meanwhile. */
+  /** Despite its name, true if the viewer hardly watches, so that the quality may be reduced. */
   userEngaged: boolean;
   readonly isMobile: boolean;
   readonly isEmbed: boolean;
-  /** What the page says of the client, such as `c` (its name) and `cmodel` (its device model). */
+  /** What the page reports about the client, such as `c` (its name) and `cmodel` (its device model). */
   readonly clientInfo: Readonly<Record<string, string | undefined>>;
   readonly playerStyle: string | null;
   readonly videoContainerSize: { width: number; height: number } | null;
@@ -45,7 +45,7 @@ export interface StreamingVideoData {
   readonly ctrlValue?: string | null;
   readonly highResLogging: boolean;
 
-  /** Follows the playback position; `initialStartSeconds` stays what was asked for. */
+  /** Follows the playback position, unlike `initialStartSeconds`, which stays the requested start. */
   readonly startSeconds: PlayerTime;
   readonly initialStartSeconds: number;
   readonly playbackStarted: boolean;
@@ -59,11 +59,11 @@ export interface StreamingVideoData {
   readonly hasSubfragmentedFmp4: boolean;
   readonly defraggedFromSubfragments: boolean;
 
-  /** Range that the host page or the settings menu asked for (reason "m"). */
+  /** Range of qualities that the host page or the settings menu has set (reason "m"). */
   readonly userQualityConstraint: QualityConstraint;
-  /** Despite its name nobody's request, but the server's cap: the quality that it chose itself (reason "u"). */
+  /** Despite its name, no request but the limit that the server has set (reason "u"). */
   readonly requestedQualityConstraint: QualityConstraint;
-  /** Quality of the largest hardware-accelerated format (reason "c"). */
+  /** Quality of the largest format that the device decodes in hardware (reason "c"). */
   readonly acceleratedQualityCap: QualityConstraint;
 
   isAd(): boolean;

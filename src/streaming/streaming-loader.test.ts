@@ -15,7 +15,7 @@ import { LoaderPolicy } from './loader-policy';
 import { ReadaheadLimits } from './requests/readahead-limits';
 import { StreamingLoader } from './streaming-loader';
 
-/** A server that refuses everything. */
+/** A server that refuses all requests. */
 class RefusingXhr {
   status = 0;
   response = new ArrayBuffer(0);

@@ -51,12 +51,12 @@ import type { ResolvablePromise } from './resolvable-promise';
 
 const HEAD_LAG_HALF_LIFE = 5;
 const WATCHDOG_MS = 10_000;
-/** Playback this close after the target of a seek has arrived there. */
+/** After a seek, playback has arrived once it is at most this many seconds past the target. */
 const SEEK_SETTLED_SECONDS = 10;
 
 /**
- * Streams one playback: fetches audio and video, chooses their formats and keeps the media source fed. Create,
- * `initialize`, then `attachMediaSource` once the media source is open. Everything is reported by events.
+ * Streams one playback: fetches audio and video, chooses their formats, and fills the media source. Call `initialize`,
+ * then `attachMediaSource` once the media source is open. Results are reported by events.
  */
 export class StreamingLoader extends EventPublisher<LoaderEvents> implements LoaderContext {
   readonly requestSizer: RequestSizer;
@@ -72,26 +72,26 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   readonly readaheadCheckTimer = this.makePumpTimer();
   readonly watchdogTimer = this.makePumpTimer(WATCHDOG_MS);
 
-  /** Both tracks exist from `initialize` on. */
+  /** Both tracks exist once `initialize` was called. */
   videoTrack!: StreamTrack;
   audioTrack!: StreamTrack;
   mediaSource: MediaSourceWrapper | null = null;
 
-  /** Position of playback; during a seek its target. */
+  /** The playback position, or the target of the current seek. */
   currentTime: MediaTime = Number.NaN;
   seeking = false;
   awaitsPicture = true;
-  /** Requests are held back. */
+  /** Sends requests only while the network is idle. */
   paused = false;
-  /** Held back without exception. */
+  /** Sends no requests at all. */
   suspended = false;
-  /** Playback ran dry. Set by the player. */
+  /** Playback has run out of media. Set by the player. */
   rebuffered = false;
   mediaSourceDuration = Number.NaN;
   lastSeekTime = 0;
-  /** Milliseconds of the clock by tick name. */
+  /** When each named event happened, in milliseconds. */
   readonly ticks: Record<string, number> = {};
-  /** Measured once the network is idle. Set by the player. */
+  /** Address of a test request, which is sent once while the network is idle. Set by the player. */
   pathProbeUrl = '';
   firstVideoAppendTime = 0;
   firstAudioAppendTime = 0;
@@ -99,13 +99,13 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   firstAudioResponseUrl = '';
   videoHostLabel = '';
 
-  // Live streams that are fetched by number.
-  /** Segments to stay behind the live head; NaN until the player tells. */
+  // For live streams whose segments are fetched by number:
+  /** How many segments to stay behind the live head; NaN until the player sets it. */
   headReadaheadSegments = Number.NaN;
   headMffaMs = Number.NaN;
   /** The player still has to seek to where both tracks begin. */
   syncSeekPending = false;
-  /** Waits for the time at which the live head was found. Set by the timeline. */
+  /** Resolved with the start of the live head, once that is known. Set by the timeline. */
   pendingHeadSeek: ResolvablePromise<number> | null = null;
 
   private readonly scheduler = new RequestScheduler(this);
@@ -157,8 +157,8 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   }
 
   /**
-   * Chooses the first formats and, unless `deferStart`, asks for the first media at once.
-   * @param audioFormat format of the chosen audio track; without it the default track plays
+   * Chooses the first formats. Requests the first media at once, unless `deferStart`.
+   * @param audioFormat format of the chosen audio track; by default, the default track plays
    */
   initialize(
     startSeconds: MediaTime | undefined,
@@ -179,7 +179,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
       this.scheduler.requestHeaders(this.videoTrack, choice.video, isAtStart);
       this.scheduler.requestHeaders(this.audioTrack, choice.audio, isAtStart);
     }
-    // Listeners take their time. The requests are on their way by now.
+    // The listeners take their time, so this comes after the requests.
     this.publishVideoFormatChange(choice);
     if (deferStart) {
       this.pauseLoader();
@@ -222,9 +222,9 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.sync.followProcessor(track);
   }
 
-  /** `source` must be open. The loader starts to feed it, even when it was paused. */
+  /** Starts to fill `source`, which must be open. Also resumes a paused loader. */
   attachMediaSource(source: MediaSourceWrapper): void {
-    // What an older source held is lost and has to be fetched again.
+    // If an older source was closed, its media is lost and has to be fetched again.
     this.detachIfMediaSourceClosed();
     source.audioBuffer = createSourceBuffer(source, this.audioTrack.representation, this.policy);
     source.videoBuffer = createSourceBuffer(source, this.videoTrack.representation, this.policy);
@@ -279,7 +279,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     );
   }
 
-  /** A paused loader still fetches a little while the network is idle, a suspended one nothing. */
+  /** A paused loader still fetches a little while the network is idle. A suspended one fetches nothing. */
   pauseLoader(suspended = false): void {
     this.paused = true;
     this.suspended = suspended;
@@ -291,7 +291,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpLoader();
   }
 
-  /** Due at every update of the media element's time. `isWaiting`: it isn't to fetch anything for now. */
+  /** Call at every update of the element's time. With `isWaiting`, a paused loader stays paused. */
   updatePlaybackPosition(time: MediaTime, isWaiting = false): void {
     if (time !== this.currentTime && !isWaiting) this.resume();
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
@@ -301,14 +301,14 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSecondTimer.startTimerIfIdle();
   }
 
-  /** The element shows the picture of where it stands. */
+  /** Call when the element shows the picture of its current position. */
   onPictureShown(): void {
     if (!this.awaitsPicture) return;
     this.awaitsPicture = false;
     this.pumpSoonTimer.startTimerIfIdle();
   }
 
-  /** Lets the page fetch so many bytes of something else, unless playback would have to wait. */
+  /** Allows the page to fetch this many bytes of something else, unless playback would have to wait for that. */
   grantRoomFor(bytes: number): boolean {
     return grantRoomFor(bytes, this);
   }
@@ -337,7 +337,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSoonTimer.startTimerIfIdle();
   }
 
-  /** The media source must be filled anew, with the other sound. */
+  /** Switches to another audio track. That needs a new media source. */
   selectAudioTrack(trackId: string): void {
     if (this.isDisposed()) return;
     const { formatSelector } = this;
@@ -348,14 +348,17 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.publish('reattachrequired');
   }
 
-  /** Resolves with the target, without a value while the live head is still awaited; rejects once disposed. */
+  /**
+   * Resolves with the target, or with undefined while the live head is still unknown. Rejects if the loader is
+   * disposed.
+   */
   seek(target: MediaTime): Promise<MediaTime | undefined> {
     const arrival = this.seeks.seek(target);
     this.holes.onSeek();
     return arrival;
   }
 
-  /** Answers the position from which playback will go on. */
+  /** Returns the position from which playback will go on. */
   seekToLiveHead(): MediaTime {
     return this.seeks.seekToLiveHead();
   }
@@ -364,7 +367,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.seeks.setLiveReadahead(segments, allowableDriftSeconds, headMffaMs);
   }
 
-  /** How much lower than the stream's own times its media plays; NaN until that is known. */
+  /** Seconds subtracted from the stream's own timestamps; NaN until the first one is known. */
   get timestampOffset(): number {
     return this.seeks.timestampOffset;
   }
@@ -381,7 +384,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.outcomes.onRequestStateChange(request);
   }
 
-  /** A source buffer gave up on what it was fed. */
+  /** Call when a source buffer fires an error: it couldn't decode its media. */
   reportUnplayableFormat(isAudio: boolean): void {
     this.outcomes.reportUnplayableFormat(isAudio ? this.audioTrack : this.videoTrack);
   }
@@ -402,7 +405,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.publish('ctmp', key, value, once);
   }
 
-  /** Marks now, or a moment counted from the start of the page's navigation. */
+  /** Records the current time, or the time at this offset from the start of the page's navigation. */
   recordTick(name: string, navigationOffsetMs?: number): void {
     this.ticks[name] =
       navigationOffsetMs === undefined ? nowMs() : window.performance.timing.navigationStart + navigationOffsetMs;
@@ -412,7 +415,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (this.isDisposed()) return;
     this.publish('error', new PlaybackError(errorCode, fatal, details));
     if (!fatal) return;
-    // Listeners that are called later must still hear why the playback ended.
+    // With asynchronous events, the listeners run later, and must still get the error.
     if (this.policy.loaderUseAsync) Promise.resolve().then(() => this.dispose());
     else this.dispose();
   }

@@ -11,12 +11,12 @@ import type { LoaderPolicy } from './loader-policy';
 import { HostStatsMap } from './requests/host-stats';
 import { SegmentRequest } from './requests/segment-request';
 
-/** Small streams for tests. */
+/** The format of all test streams. */
 const makeFormat = () => new MediaFormat('137', 'video/mp4', { byteRate: 200, video: new VideoInfo(1920, 1080) });
 
 /**
- * One file: 100 bytes of init segment, 68 of index, then four segments of 1000 bytes and 5 s. The index has 10 ticks a
- * second, the media 100.
+ * One file: 100 bytes of init segment, 80 of index, then four segments of 1000 bytes and 5 s. The index counts 10 ticks
+ * a second, the media 100.
  */
 export function makeFileStream(isIndexed = true): SegmentBaseRepresentation {
   const init = byteRangeFromLength(0, 100);

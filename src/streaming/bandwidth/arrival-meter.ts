@@ -1,62 +1,65 @@
 import { nowMs } from '../../base/page/page-clock';
 
-/** Long enough for the bursts of a thin network to even out. */
+/** How long the rate is measured at a time: long enough to even out the bursts of a slow network. */
 const WINDOW_MS = 250;
-/** Enough to tell whether media comes quicker than the scripts before it. */
+/** Length of the first window after the scripts: enough to see whether media arrives faster than they did. */
 const CONFIRMING_WINDOW_MS = 100;
-/** What came in earlier says little about now. */
+/** How many windows are kept. Older ones say little about the current speed. */
 const WINDOW_COUNT = 8;
-/** A change lasts longer than a gap. */
+/** How many windows count as recent. Together they are longer than a mere gap in the data. */
 const RECENT_WINDOWS = 4;
-/** Less than one part in so many is a deep drop. */
+/** A drop to less than the needed rate divided by this is a deep one: it counts soon. */
 const DEEP_DROP = 3;
-/** What is missing less than this empties a buffer so slowly that the estimates notice in time. */
+/** Smaller drops than this are left to the slower estimates. */
 const SLIGHT_DROP = 1.5;
-/** Connections begin slowly: while a window brings this much more than the one before, the network hasn't shown all. */
+/** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
-/** Averaged over so many windows, the pauses between answers don't make a network unsteady. */
+/** Rates are averaged over this many windows, so that pauses between answers don't make a network seem unsteady. */
 const SMOOTHED_WINDOWS = 3;
 const STEADY_PART = 0.85;
-/** Who has been steady for so many windows is expected to stay so, until as many later ones have forgotten a change. */
+/**
+ * A network counts as steady after this many even windows. An uneven window is forgotten after `STEADINESS_MEMORY`
+ * others.
+ */
 const STEADY_WINDOWS = 6;
 const STEADINESS_MEMORY = 16;
-/** After this pause nothing seems to be on its way. */
+/** If no data arrives for this long, nothing seems to be on its way. */
 const QUIET_MS = 500;
-/** Data that is on its way comes more often than that, also on a thin network. */
+/** While an answer arrives, the gaps in its data are shorter than this, even on a slow network. */
 const GAP_MS = 150;
-/** Whatever takes so long comes as fast as the network carries it: the slow start of its connection hardly counts. */
+/** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
-/** What such a load has shown counts like that many windows. */
+/** The rate measured by a long download counts like this many windows. */
 const LOAD_WINDOWS = 4;
-/** Smaller answers may come at once, as a few packets. */
+/** Smaller answers say nothing about the network: they may arrive at once, in a few packets. */
 const TELLING_BYTES = 10_000;
 const RECOVERY = 2;
 const PAUSES_FACTOR = 1.15;
 
 /**
- * What a thin network has shown already: it carried the player's largest script, and whatever came beside it. Only what
- * tells when it came can show that: scripts of other hosts mostly don't. Then the media tells.
+ * Measures a slow network by the player's largest script and everything that arrived beside it. Returns no rates if
+ * that isn't possible: most scripts of other hosts hide their times. Then the first media has to show the speed.
  */
 function getScriptRates(): number[] {
-  // What lay in the browser's cache says nothing, either.
+  // Files from the browser's cache say nothing about the network.
   const loads = (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
     .filter((load) => load.responseStart && load.transferSize > load.encodedBodySize)
     .sort((a, b) => b.encodedBodySize - a.encodedBodySize);
   const script = loads.find(({ name }) => name.endsWith('.js'));
   if (!script) return [];
-  // On a thin network answers wait for each other. The one that waited least tells how far away the server is.
+  // On a slow network, answers wait for each other. The shortest wait shows how far away the server is.
   const wait = Math.min(...loads.map((load) => load.responseStart - load.requestStart));
   const isLong = script.responseEnd - script.responseStart > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * wait);
   const rate = getRateDuring(script, loads);
-  // Where something else came much faster, only the script's server was slow.
+  // If another file arrived much faster, only the script's server is slow, not the network.
   const isThin = loads.every(
     (load) => load.encodedBodySize < TELLING_BYTES || getRateDuring(load, loads) < RECOVERY * rate,
   );
   return isLong && isThin ? Array(LOAD_WINDOWS).fill(rate) : [];
 }
 
-/** Bytes per second of all that came in while this did. */
+/** Bytes per second of everything that arrived while this file did. */
 function getRateDuring({ responseStart, responseEnd }: PerformanceResourceTiming, loads: PerformanceResourceTiming[]) {
   const bytes = loads.reduce((sum, load) => {
     const sharedMs = Math.min(load.responseEnd, responseEnd) - Math.max(load.responseStart, responseStart);
@@ -66,25 +69,25 @@ function getRateDuring({ responseStart, responseEnd }: PerformanceResourceTiming
 }
 
 /**
- * How fast data comes in just now, over all requests together. Unlike the estimates it starts without any assumption, so
- * that it tells within half a second what a network carries.
+ * Measures how fast data arrives right now, over all requests together. Unlike the estimates it starts without an
+ * assumption, so it knows the speed of a network after half a second.
  */
 export class ArrivalMeter {
-  /** Bytes per second of the latest windows. */
+  /** Bytes per second in each of the latest windows. */
   private rates = getScriptRates();
   private windowStart = Number.NaN;
   private windowBytes = 0;
   private lastArrival = nowMs();
-  /** Until the first media has come for a while, only scripts have told of the network. */
+  /** False until media was measured. Until then, `rates` come from scripts. */
   private hasWindow = false;
-  /** Smoothed rates of the last seconds in which the media had the network to itself. */
+  /** Smoothed rates of the last seconds in which the page fetched nothing but media. */
   private undisturbedRates = [...this.rates];
   private steadyWindows = STEADY_WINDOWS;
-  /** Until then the page fetches something else beside the media. */
+  /** Until this time, the page is fetching something else beside the media. */
   othersEnd = 0;
-  /** Until then no more media is asked for, unless it is needed: what the page fetches is there the sooner. */
+  /** Until this time, only urgent media is requested, so that the page's other downloads arrive sooner. */
   restEnd = 0;
-  /** The page would like to fetch something that takes so long, and says so until then. */
+  /** A download for which the page is waiting: its length in seconds, and until when this entry counts. */
   waiting: { seconds: number; end: number } | undefined;
 
   restart(): void {
@@ -92,13 +95,13 @@ export class ArrivalMeter {
     if (this.hasWindow) {
       this.rates = [];
       this.undisturbedRates = [];
-      // Playback goes on with nothing in reserve.
+      // Nothing is buffered after a seek, so the network has to prove steady for longer.
       this.steadyWindows = STEADINESS_MEMORY;
     }
     this.startWindow();
   }
 
-  /** Another answer begins. While all requests waited for theirs, the network had nothing to carry. */
+  /** Call when an answer begins to arrive. A pause before it isn't measured: the network had nothing to carry. */
   startAnswer(): void {
     if (nowMs() - this.lastArrival > GAP_MS) this.startWindow();
   }
@@ -111,13 +114,13 @@ export class ArrivalMeter {
   add(bytes: number): void {
     const now = nowMs();
     if (bytes) this.lastArrival = now;
-    // Nobody knows how long the first bytes were on their way.
+    // The first bytes only start the window: nobody knows how long they took.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
     else this.windowBytes += bytes;
     const ms = now - this.windowStart;
     if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;
     const rate = (1000 * this.windowBytes) / ms;
-    // The network has recovered since the scripts came.
+    // Media arrives much faster than the scripts did: the network has recovered.
     if (rate > RECOVERY * this.getScriptRate()) this.rates = [];
     this.rates.push(rate);
     this.hasWindow = true;
@@ -138,12 +141,15 @@ export class ArrivalMeter {
     return average(this.rates);
   }
 
-  /** What the player's scripts have shown, where that was long enough to tell; NaN once media has. */
+  /**
+   * Bytes per second that the player's scripts have shown. NaN if they were too quick to tell, or once media was
+   * measured.
+   */
   getScriptRate(): number {
     return this.hasWindow ? Number.NaN : this.getByteRate();
   }
 
-  /** What the network has shown to carry, whatever pauses it made; NaN until that is known. */
+  /** The highest rate of the latest windows, in bytes per second; NaN while the connection is still speeding up. */
   getCapacity(): number {
     return this.hasSettled() ? Math.max(...this.rates) : Number.NaN;
   }
@@ -153,31 +159,37 @@ export class ArrivalMeter {
     return this.hasWindow && last <= GROWTH * previous;
   }
 
-  // While a video plays, only the last second counts.
+  // The methods below are for a video that is playing.
 
-  /** What it carries now, it is likely to carry in the next seconds. */
+  /** Whether the rate has hardly changed of late, so that it is likely to last. */
   isSteady(): boolean {
     const rates = this.undisturbedRates;
     return rates.length >= this.steadyWindows && Math.min(...rates) > STEADY_PART * Math.max(...rates);
   }
 
-  /** The least of late: what has to be there in time can count on it. */
+  /** The lowest recent rate. Use it for media that must arrive in time. */
   getLeastByteRate(): number {
     return Math.min(...this.rates.slice(-RECENT_WINDOWS));
   }
 
-  /** Generous about slight drops, sees deep ones before they have lasted, and none while others may cause them. */
+  /**
+   * What the network still carries after a drop, generously estimated. Deep drops count soon, small ones only if they
+   * last. NaN while other downloads may be the cause.
+   */
   getCapacityAfterDrop(): number {
     if (!this.hasSettled() || nowMs() < this.othersEnd) return Number.NaN;
     return Math.min(SLIGHT_DROP * Math.max(...this.rates), DEEP_DROP * Math.max(...this.rates.slice(-RECENT_WINDOWS)));
   }
 
-  /** It may be a burst. */
+  /** The rate of the latest window, which may be a mere burst. */
   getLatestByteRate(): number {
     return this.rates[this.rates.length - 1];
   }
 
-  /** What has come twice in a row, as a burst doesn't. Pauses between answers make it seem a little less than it is. */
+  /**
+   * What the network carries after a rise. Only a rise over two windows counts, since a burst is shorter. A little is
+   * added for the pauses between answers.
+   */
   getCapacityAfterRise(): number {
     const least = Math.min(...this.rates.slice(-2));
     return Math.min(PAUSES_FACTOR * least, Math.max(least, this.getByteRate()));

@@ -10,26 +10,26 @@ const STALE_AFTER_MS = 4000;
 const MAX_STORED_DELAY_SECONDS = 2;
 const MAX_DELAY_SECONDS = 5;
 const MIN_RATE_WEIGHT_SECONDS = 0.05;
-/** The clock's finest step. A request from the cache may seem to take no time at all. */
+/** Smallest step of the clock. A request that is answered from the cache may seem to take no time at all. */
 const CLOCK_SECONDS = 0.001;
 
 export class BandwidthEstimatorPolicy {
-  /** Least byte count that a stall is spread over; also what counts as a request's first bytes. */
+  /** A stall is spread over at least this many bytes. Also the size of what counts as a request's first bytes. */
   minStallBytes = 2048;
-  /** Seconds of transfer that the byte rate looks back on; a half-life with `useEwma`. */
+  /** The byte rate is based on this many seconds of transfer. With `useEwma`, this is a half-life. */
   byteRateWindow = 17;
-  /** Bytes per second assumed on a browser that has measured nothing yet. */
+  /** Bytes per second that are assumed before anything was measured. */
   defaultByteRate = 130_000;
-  /** Weight in seconds of that first assumption. */
+  /** Weight of the byte rate that is assumed at first, in seconds. */
   initialWeight = 0.5;
   useEwma = false;
-  /** Longer requests say nothing about the byte rate as a whole. 0 means no limit. */
+  /** The total time of longer requests isn't used to measure the byte rate. 0 means no limit. */
   maxWholeRequestSeconds = 0;
-  /** A request that brings more than expected isn't predicted to have ended in the past. */
+  /** Avoids predicting an end in the past if a request brings more bytes than expected. */
   clampRemainingBytes = false;
 }
 
-/** The stored record. Other page loads read it: names and units are fixed. */
+/** The record that is stored. Other page loads read it, so names and units must not change. */
 export interface BandwidthSnapshot {
   /** Seconds until a request's first bytes. */
   delay: number;
@@ -41,7 +41,7 @@ export interface BandwidthSnapshot {
   init: number;
 }
 
-/** The player's view of the network, fed by all requests of the page and remembered across page loads. */
+/** Estimates the speed of the network from all requests of the page. The estimate is stored for later page loads. */
 export class BandwidthEstimator {
   readonly delayEstimator = new PercentileEstimator(4, 1, 0.6, 0.4);
   readonly stallEstimator = new PercentileEstimator(10, 1, 0.5, 0.4);
@@ -80,7 +80,7 @@ export class BandwidthEstimator {
     return positiveOrOne(this.byteRateEstimator.getEstimate());
   }
 
-  /** The transfer rate slowed by the usual stalls, but never below what whole requests have reached. */
+  /** The transfer rate with average stalls, but never less than the rate of whole requests. */
   getPredictedByteRate(): number {
     const transferRate = 1 / (this.getStallEstimate() + 1 / this.getByteRateEstimate());
     return Math.max(transferRate, positiveOrOne(this.requestRateEstimator.getEstimate()));
@@ -95,7 +95,7 @@ export class BandwidthEstimator {
     };
   }
 
-  /** Nothing has been measured for some seconds. */
+  /** Whether nothing has been measured for some seconds. */
   isSampleStale(): boolean {
     return nowMs() - this.lastSampleTime >= STALE_AFTER_MS;
   }
@@ -110,7 +110,7 @@ export class BandwidthEstimator {
     this.maybeStoreEstimate();
   }
 
-  /** Bytes that took `seconds` to transfer. Very short times are too coarse to divide by. */
+  /** Adds `bytes` that took `seconds` to arrive. Very short times are too inexact to divide by, so a minimum counts. */
   addTransferSample(seconds: number, bytes: number): void {
     const weight = Math.max(seconds, MIN_RATE_WEIGHT_SECONDS);
     this.addByteRateSample(weight, bytes / weight);
@@ -121,13 +121,15 @@ export class BandwidthEstimator {
     this.lastSampleTime = nowMs();
   }
 
-  /** The network has changed for good: nothing that was measured before counts any more. */
+  /** Forgets all earlier measurements, because the network has changed for good. */
   restartAt(byteRate: number): void {
     this.addByteRateSample(Number.POSITIVE_INFINITY, byteRate);
     this.requestRateEstimator.addSample(Number.POSITIVE_INFINITY, byteRate);
   }
 
-  /** A request from its start to its end. `predictedSeconds` is absent when a prediction would say nothing. */
+  /**
+   * Adds a request, measured from its start to its end. Leave out `predictedSeconds` if a prediction would say nothing.
+   */
   addRequestSample(seconds: number, bytes: number, predictedSeconds?: number): void {
     this.requestRateEstimator.addSample(seconds, bytes / Math.max(seconds, CLOCK_SECONDS));
     this.lastSampleTime = nowMs();

@@ -1,10 +1,10 @@
-/** Exponentially weighted moving average that corrects the bias of its start at 0. */
+/** Exponentially weighted moving average, corrected for its start at 0. */
 export class EwmaEstimator {
   private readonly decay: number;
   private value = 0;
   private totalWeight = 0;
 
-  /** @param halfLife weight after which a sample counts half */
+  /** @param halfLife a sample counts half after later samples of this total weight */
   constructor(halfLife: number) {
     this.decay = 0.5 ** (1 / halfLife);
   }
@@ -15,7 +15,7 @@ export class EwmaEstimator {
     this.totalWeight += weight;
   }
 
-  /** Not a number without samples. */
+  /** NaN without samples. */
   getEstimate(): number {
     return this.value / (1 - this.decay ** this.totalWeight);
   }

@@ -4,13 +4,13 @@ const PACKET_BYTES = 1500;
 
 interface Block {
   bytes: number;
-  /** Milliseconds since the block before; not a number for the first. */
+  /** Milliseconds since the block before; NaN for the first one. */
   gap: number;
 }
 
 /**
  * Measures the byte rate of a segment that is sent while it is still being made. Between its bursts the connection
- * waits for the encoder, so only the packets after the first of each burst tell how fast the network is.
+ * waits for the encoder, so only the packets after the first of each burst show how fast the network is.
  */
 export class PacketTrainSampler {
   private lastBlockTime = Number.NaN;
@@ -26,7 +26,7 @@ export class PacketTrainSampler {
     this.lastBlockTime = highResolutionTime;
   }
 
-  /** Called once for each processed chunk, in the order of the blocks. */
+  /** Call once for each processed chunk, in the order of the blocks. */
   takeRecord(continuesFragment: boolean, endsFragment: boolean): void {
     const block = this.blocks.shift();
     if (block) {

@@ -1,6 +1,6 @@
 /**
- * A window over the most recent samples, read at a percentile. Every sample fills slots in proportion to its weight,
- * so that long measurements count for more than short ones.
+ * Estimates a value by a percentile of its latest samples. Each sample fills slots in proportion to its weight, so that
+ * long measurements count for more than short ones.
  */
 export class PercentileEstimator {
   slotCount: number;
@@ -12,7 +12,8 @@ export class PercentileEstimator {
 
   /**
    * @param resolution slots per second of weight
-   * @param spread when set, the estimate averages the percentiles this far below and above, too
+   * @param spread if set, the estimate is the average of three percentiles: this one, and those this far below and
+   * above
    */
   constructor(
     windowSeconds: number,
@@ -75,7 +76,7 @@ function makeEmptySlots(count: number): number[] {
   return new Array<number>(count).fill(Number.POSITIVE_INFINITY);
 }
 
-/** Empty slots hold infinity, whose difference is no number: they must compare as equal. */
+/** Two empty slots hold infinity and must compare as equal. Their difference would be NaN. */
 function compareSlots(a: number, b: number): number {
   return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -5,29 +5,29 @@ import type { HeadArrivalPredictor } from '../live/head-arrival-predictor';
 import type { BandwidthEstimator, BandwidthSnapshot } from './bandwidth-estimator';
 import { PacketTrainSampler } from './packet-train-sampler';
 
-/** What a request can tell about the network. */
+/** What a request can show about the network. */
 export enum TimingMode {
   Ordinary = 1,
-  /** A segment that is still being made: its delays are the encoder's. */
+  /** Fetches a segment that is still being made, so that the encoder causes the delays. */
   LiveHead = 2,
-  /** The same, measured packet by packet. */
+  /** Like `LiveHead`, but measured packet by packet. */
   PacketTrain = 3,
-  /** The audio beside a packet train, too small to be measured. */
+  /** Shows nothing, such as the audio beside a packet train, which is too small. */
   Unmeasured = 4,
 }
 
 const STALL_SECONDS = 0.2;
 const STALL_BYTES = 1024;
 const STALL_SAMPLE_SECONDS = 0.05;
-/** Some browsers stamp progress in microseconds or since the page's start. */
+/** Later times are wrong: some browsers report progress in microseconds. */
 const MAX_PLAUSIBLE_TIME = 4e12;
 
 /** Measures one request while it runs, feeds the bandwidth estimator and predicts when the request will end. */
 export class RequestTiming {
-  /** Set by the loader, since only it knows what the response turned out to be. */
+  /** Set by the loader: the mode is known only once the response has begun. */
   modeCallback: () => TimingMode = () => TimingMode.Ordinary;
   packetTrain: PacketTrainSampler | null = null;
-  /** Set by the loader to an empty list when it wants the transfer's course. */
+  /** If the loader sets this to an empty list, the progress of the transfer is recorded in it. */
   trace: string[] | null = null;
 
   startTime = 0;
@@ -44,11 +44,11 @@ export class RequestTiming {
   private firstBytesTime = 0;
   private firstBytesCount = 0;
   private stallSeconds = 0;
-  /** What all requests together had received at the last progress. */
+  /** How many bytes all requests together had received at the last progress event. */
   private totalBytesSeen = 0;
   private intervalSampled = false;
   private finished = false;
-  /** Of an answer that was there before the player, and then waited for it. */
+  /** When an answer was complete that the page had requested before the player loaded; else Infinity. */
   private earlyEndTime = Number.POSITIVE_INFINITY;
   private snapshot: BandwidthSnapshot;
   private predictedSeconds = 0;
@@ -56,7 +56,7 @@ export class RequestTiming {
   private segmentAvailableTime = Number.POSITIVE_INFINITY;
   private expectedArrivalTime = Number.POSITIVE_INFINITY;
 
-  /** @param nearlyDoneBytes after these the request counts as nearly done */
+  /** @param nearlyDoneBytes the request counts as nearly done after this many bytes */
   constructor(
     private readonly bandwidthEstimator: BandwidthEstimator,
     readonly expectedBytes: number,
@@ -68,8 +68,8 @@ export class RequestTiming {
   }
 
   /**
-   * Starts a fresh measurement; a redirect sends the request again. Of an early one whose answer is there, only the whole
-   * tells something: its parts come at once.
+   * Starts a new measurement, also when a request is sent again after a redirect. `early`: the page has sent the
+   * request before. If its answer is there already, only its total time is measured: the parts come at once.
    */
   onRequestSent(early?: EarlyMediaRequest): void {
     const now = early?.sentTime ?? nowMs();
@@ -86,7 +86,7 @@ export class RequestTiming {
     this.mode = early?.hasCome ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
     this.earlyEndTime = early?.endTime ?? Number.POSITIVE_INFINITY;
-    // The sound beside the picture is too small to tell anything.
+    // The audio beside the video is too small to be measured.
     if (early?.endTime && this.info.fragments[0].stream.info.video) {
       this.bandwidthEstimator.addRequestSample((early.endTime - now) / 1000, this.expectedBytes);
     }
@@ -105,7 +105,7 @@ export class RequestTiming {
     return this.mode;
   }
 
-  /** Headers alone may be fewer bytes; of a segment in the making any byte counts. */
+  /** Whether these are more bytes than mere headers. Of a segment that is still being made, any byte counts. */
   hasEnoughBytes(bytes: number): boolean {
     const anyByteCounts = this.headPredictor && this.getTimingMode() !== TimingMode.Ordinary;
     return anyByteCounts ? bytes > 0 : bytes >= this.bandwidthEstimator.policy.minStallBytes;
@@ -157,7 +157,7 @@ export class RequestTiming {
       : this.mode !== TimingMode.Ordinary;
   }
 
-  /** Without a byte the mode needn't be asked for, which is only known once the response has begun. */
+  /** Checks the bytes first, since the mode is known only once the response has begun. */
   private hasStarted(): boolean {
     return this.bytesLoaded > 0 && this.hasEnoughBytes(this.bytesLoaded);
   }
@@ -175,7 +175,8 @@ export class RequestTiming {
     if (mode === TimingMode.PacketTrain && newBytes > 0) this.packetTrain!.recordBlock(newBytes, highResolutionTime);
 
     if (this.pastFirstBytes) {
-      // Requests that run side by side share the network: each alone would take it for a thinner one.
+      // Requests that run side by side share the network, so the bytes of all count. Alone, each would measure only its
+      // share.
       const othersBytes = this.bandwidthEstimator.totalBytes - this.totalBytesSeen;
       if (mode === TimingMode.Ordinary && newBytes > 0) this.sampleInterval(seconds, newBytes + othersBytes);
     } else if (this.hasEnoughBytes(bytes)) {
@@ -194,7 +195,7 @@ export class RequestTiming {
     this.bytesLoaded = bytes;
   }
 
-  /** A long pause or a trickle is a stall; what came after a pause came at once. */
+  /** A long pause or a trickle is a stall. Bytes after a pause count as if they had arrived at once. */
   private sampleInterval(seconds: number, newBytes: number): void {
     const isPause = seconds > STALL_SECONDS;
     const isStall = isPause || newBytes < STALL_BYTES;
@@ -205,7 +206,7 @@ export class RequestTiming {
     this.intervalSampled = true;
   }
 
-  /** @param serverRate bytes per second as the server measured them, 0 when it didn't */
+  /** @param serverRate bytes per second as measured by the server, 0 if unknown */
   onTimingDone(reportedTime: number, bytes: number, serverRate: number): void {
     if (this.finished) return;
     this.finished = true;
@@ -229,7 +230,8 @@ export class RequestTiming {
     const { maxWholeRequestSeconds } = this.bandwidthEstimator.policy;
     const isShortEnough = !maxWholeRequestSeconds || seconds <= maxWholeRequestSeconds;
     if (isShortEnough && !this.intervalSampled) {
-      // The wait for an ordinary answer is its delay. Counted here as well, it would keep requests too small for it.
+      // The wait for an ordinary answer counts as delay. If it also counted as transfer time, requests would become too
+      // small.
       const delay = this.getTimingMode() === TimingMode.Ordinary ? (this.firstBytesTime - this.startTime) / 1000 : 0;
       this.bandwidthEstimator.addTransferSample(seconds - delay, this.bytesLoaded);
     }
@@ -245,7 +247,7 @@ export class RequestTiming {
     );
   }
 
-  /** Only a transfer that came to a stop says something about the network: without an answer none may have begun. */
+  /** Measures only transfers that stopped halfway. Other failures say nothing about the network. */
   onTimingFailed(errorCode: string): void {
     if (errorCode !== 'net.timeout') return;
     const now = this.toPlausibleTime(nowMs());
@@ -260,14 +262,14 @@ export class RequestTiming {
     this.addRequestSample((now - this.startTime) / 1000);
   }
 
-  /** The time itself when it can be one of this request, else now. */
+  /** Returns `time` if this request can have reported it, else the current time. */
   toPlausibleTime(time: number): number {
     return time > this.startTime && time < MAX_PLAUSIBLE_TIME ? time : nowMs();
   }
 
   traceProgress(time: number, bytes: number): void {
     const kb = Math.round(bytes / 1024);
-    // Whole ones, so that they add up.
+    // Rounded here, so that the recorded times add up.
     const ms = Math.round(time - this.lastTraceTime);
     this.trace?.push(packTraceEntry(ms, kb - this.lastTraceKb));
     this.lastTraceTime += ms;
@@ -292,7 +294,7 @@ const wholeNumber = (value: number) => Math.round(value).toString();
 const TRACE_ALPHABET = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_';
 const MAX_TRACE_VALUE = 4095;
 
-/** Two letters for the milliseconds and two for the kilobytes; larger values take several entries. */
+/** Packs two characters for the milliseconds, and two for the kilobytes. Larger values take several entries. */
 export function packTraceEntry(ms: number, kb: number): string {
   let text = '';
   for (; ms > MAX_TRACE_VALUE; ms -= MAX_TRACE_VALUE) text += packTraceValue(MAX_TRACE_VALUE) + packTraceValue(0);

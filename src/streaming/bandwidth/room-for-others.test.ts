@@ -22,11 +22,11 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
 
 test.each([
   ['a short script comes while the media lasts', 500, 1, 1, 0, true, false],
-  ['it waits while less is there', 500, 1, 0.4, 0, false, false],
-  ['or while the picture has to wait for sound', 500, 1, 1, 600, false, false],
-  ['a long one needs more at hand, and the media leaves the network to it', 2000, 4, 4, 0, true, true],
-  ['without that it waits', 2000, 4, 2, 0, false, false],
-  ['the less, the nearer that is', 2000, 4, 3.3, 0, false, false],
+  ['a short script waits if less is buffered', 500, 1, 0.4, 0, false, false],
+  ['a short script waits while the picture has to wait for sound', 500, 1, 1, 600, false, false],
+  ['a long script needs more media, and gets the network to itself', 2000, 4, 4, 0, true, true],
+  ['a long script waits if less is buffered', 2000, 4, 2, 0, false, false],
+  ['a long script goes first once nearly enough is buffered', 2000, 4, 3.3, 0, false, false],
   ['the picture must last until the sound on its way has come, too', 2000, 4, 4, 1000, false, false],
 ])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, hasRoom, mediaRests) => {
   const loader = makePlayingLoader(pictureAhead, soundAhead, expectedSound);
@@ -34,7 +34,7 @@ test.each([
   expect(grantRoomFor(bytes, loader)).toBe(hasRoom);
   expect(arrivals.restEnd > Date.now()).toBe(mediaRests);
   if (hasRoom && !mediaRests) expect(grantRoomFor(bytes, loader)).toBe(false);
-  // Who waits goes before more media as soon as there is nearly room.
+  // If the page is waiting for a download that can nearly start, no more media is requested.
   const isNearlyThere = areOthersDue(loader);
   expect(isNearlyThere).toBe(!hasRoom && soundAhead > 3 && !expectedSound);
 });
@@ -48,7 +48,7 @@ test('scripts that come together keep the network busy for as long as all of the
 
 test.each([
   ['nobody waits for a picture that comes no nearer', 0, 500, true],
-  ['one whose media is there has the processor to itself', 1, 500, false],
+  ['a picture whose media is there has the processor to itself', 1, 500, false],
   ['but not for ever', 1, 3000, true],
 ])('%s', (_, pictureAhead, quietMs, hasRoom) => {
   const track = { buffered: { getSecondsAfter: () => pictureAhead } };

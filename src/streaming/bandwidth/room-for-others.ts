@@ -1,29 +1,29 @@
 import { nowMs } from '../../base/page/page-clock';
 import type { LoaderContext } from '../loader-context';
 
-/** For each second that others would take alone. */
+/** Milliseconds reserved for each second that a download would take without media beside it. */
 const SHARED_MS = 3000;
-/** What a short one needs at hand: media goes on to arrive beside it. */
+/** A short download may start if the buffered media lasts for this share of its time: more arrives meanwhile. */
 const SHORT_SHARE = 0.9;
-/** What takes longer meets the moods of the network, too: then there must be more at hand. */
+/** Downloads that take longer need more buffered media, as the network may change meanwhile. */
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 0.8;
-/** In which a slow processor makes a picture of its media, if it has nothing else to do. */
+/** A slow processor needs this long to decode the first picture, if it has nothing else to do. */
 const DECODING_MS = 2000;
-/** Who waits for room asks again within this time. */
+/** A page that is waiting for room asks again within this time. */
 const WAITING_MS = 250;
-/** The rest comes with the last answer. */
+/** While an answer is arriving, this share of the needed media is enough. The answer brings the rest. */
 const NEARLY_AMPLE = 0.85;
 
 /**
- * Lets the page fetch so many bytes of something else, unless playback would have to wait. The share that these take for a
- * moment then isn't mistaken for a drop of the network.
+ * Allows the page to fetch this many bytes of something else, unless playback would have to wait for that. Media that
+ * arrives more slowly meanwhile isn't taken for a drop of the network.
  */
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { bandwidthEstimator, mediaSource, manifest, videoTrack, currentTime } = loader;
   const { arrivals } = bandwidthEstimator;
-  // A picture that doesn't come any nearer needn't be waited for.
+  // The page waits for the first picture only while its media is arriving or being decoded.
   if (loader.awaitsPicture) {
     return arrivals.isQuiet(videoTrack.buffered.getSecondsAfter(currentTime) > 0 ? DECODING_MS : undefined);
   }
@@ -34,7 +34,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
     manifest.isLive ||
-    // What media comes late meanwhile, it makes up for before the next may come.
+    // Media delayed by a short download catches up before the next one is allowed.
     (isShort &&
       ((nowMs() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
   arrivals.waiting = hasRoom ? undefined : { seconds, end: nowMs() + WAITING_MS };
@@ -43,7 +43,10 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   return hasRoom;
 }
 
-/** Somebody waits, and there is room, or will be when the last answer has ended: no more media is asked for before. */
+/**
+ * Whether the page is waiting for a download that may start now, or after the last answer. No more media is requested
+ * before it.
+ */
 export function areOthersDue(loader: LoaderContext): boolean {
   const { bandwidthEstimator, videoTrack, audioTrack } = loader;
   const { waiting } = bandwidthEstimator.arrivals;
@@ -55,7 +58,9 @@ export function areOthersDue(loader: LoaderContext): boolean {
 const hasAmpleMedia = (seconds: number, loader: LoaderContext) =>
   getSecondsLeft(loader) > LONG_SHARE * seconds + RESERVE_SECONDS;
 
-/** The next picture is asked for when the sound that is on its way has come. */
+/**
+ * Seconds that are left to play. The next picture is requested after the audio on its way, so that time is deducted.
+ */
 function getSecondsLeft({ videoTrack, audioTrack, currentTime, bandwidthEstimator }: LoaderContext): number {
   const [picture, sound] = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));
   return Math.min(picture - audioTrack.getExpectedBytes() / bandwidthEstimator.getPredictedByteRate(), sound);

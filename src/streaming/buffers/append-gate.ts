@@ -2,19 +2,19 @@ import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import type { StreamTrack } from './stream-track';
 
-/** Once playback begins, or goes on after a seek, it shall last so long. */
+/** Playback begins, or goes on after a seek, once its media is likely to last this many seconds. */
 const SEEK_BUFFER_SECONDS = 10;
-/** What the media may count on of the measured network. */
+/** Only this share of the measured byte rate is relied on. */
 const RELIABLE_SHARE = 0.8;
-/** On a network that carries less than this many times the media, some must be at hand for its moods. */
+/** If the network carries less than this many times the media's rate, some media must be buffered as a reserve. */
 const AMPLE_FACTOR = 3;
 const RESERVE_SECONDS = 0.6;
-/** What has to arrive until both tracks get their next pieces. */
+/** The reserve must last until this many bytes have arrived: then both tracks get more media. */
 const NEXT_PIECES_BYTES = 30_000;
-/** The dearest picture for which playback may wait after it ran dry. */
+/** After playback ran dry, it waits for more media only if the picture is at most this high. */
 const LOW_QUALITY_HEIGHT = 360;
 
-/** Holds appends back where playback would start only to stall again, or in a quality that is about to change. */
+/** Holds appends back if playback would start only to stall again, or if the quality is about to change. */
 export class AppendGate {
   constructor(
     private readonly loader: LoaderContext,
@@ -29,12 +29,12 @@ export class AppendGate {
     return this.isRecoveryTooThin();
   }
 
-  /** What is there, and what the network adds meanwhile, lasts for some time. */
+  /** Whether the queued media, together with what arrives meanwhile, lasts for some time. */
   private isEnoughQueued(): boolean {
     const { videoTrack, audioTrack, requestSizer, bandwidthEstimator, formatSelector, lastSeekTime } = this.loader;
     if (!this.isMoreComing(videoTrack, audioTrack) && !this.isMoreComing(audioTrack, videoTrack)) return true;
     const measuredRate = bandwidthEstimator.arrivals.getByteRate() / requestSizer.playbackRate;
-    // An answer that came so quickly that there was nothing to measure.
+    // An answer has arrived so quickly that nothing could be measured: the network is fast.
     if (Number.isNaN(measuredRate) && videoTrack.lastAnswerTime > lastSeekTime) return true;
     const [videoRate, audioRate] = [videoTrack, audioTrack].map(({ representation }) =>
       formatSelector.getFormatByteRate(representation.info),
@@ -45,7 +45,7 @@ export class AppendGate {
     return this.getSecondsLeft() >= Math.max(reserve, SEEK_BUFFER_SECONDS * (1 - RELIABLE_SHARE * carried));
   }
 
-  /** How long playback can go on with what has arrived. */
+  /** How many seconds playback can go on with the media that has arrived. */
   getSecondsLeft(): number {
     return Math.min(this.getSecondsAhead(this.loader.videoTrack), this.getSecondsAhead(this.loader.audioTrack));
   }
@@ -54,10 +54,10 @@ export class AppendGate {
     const { currentTime } = this.loader;
     const queued = track.processor.peekLastOutput()?.info;
     const last = queued ?? track.lastAppended;
-    // Playback waits for nothing of a track that is over.
+    // Playback never waits for a track that has ended.
     if (last?.endOfStream && last.pieceEnd <= currentTime) return Number.POSITIVE_INFINITY;
     const buffered = track.buffered.getSecondsAfter(currentTime);
-    // What waits may be to replace what lies there.
+    // Queued media may replace buffered media, so the longer of the two counts.
     return queued ? Math.max(buffered, queued.pieceEnd - currentTime) : buffered;
   }
 

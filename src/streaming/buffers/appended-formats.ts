@@ -4,7 +4,7 @@ import { getChunkDuration, getChunkStartTime } from '../../media/segments/chunk-
 import type { MediaChunk } from '../../media/segments/media-chunk';
 import type { MediaSpan } from './media-changes';
 
-/** Pieces this close, in seconds, follow one another. */
+/** Pieces with a gap of at most this many seconds count as adjoining. */
 const JOIN_TOLERANCE = 0.1;
 
 interface Stretch {
@@ -13,16 +13,16 @@ interface Stretch {
   end: number;
 }
 
-/** Which format lies where in the source buffer of a track. Times are seconds of the buffer. */
+/** Remembers which format was appended at which time, in seconds of the source buffer. */
 export class AppendedFormats {
-  /** Newest first: what is appended replaces what lay there. */
+  /** Newest first, since newer media replaces older media. */
   private stretches: Stretch[] = [];
 
-  /** Answers where the chunk lies. */
+  /** Returns the span of the chunk. */
   add(chunk: MediaChunk): MediaSpan {
     const { info } = chunk;
     const format = info.stream.info;
-    // Only the data itself tells the place of a segment that was asked for by number.
+    // The time of a segment that was requested by number is known only from its data.
     const isIndexed = getRepresentation(info).isRangeIndexed();
     const start = isIndexed ? info.pieceStart : getChunkStartTime(chunk);
     return this.addStretch(format, start, start + (isIndexed ? info.pieceDuration : getChunkDuration(chunk)));
@@ -36,13 +36,13 @@ export class AppendedFormats {
     return { start, end };
   }
 
-  /** In a small gap the format before it goes on. */
+  /** In a small gap, returns the format before it. */
   getFormatAt(time: number): MediaFormat | undefined {
     const begun = this.stretches.filter(({ start }) => start <= time);
     return (begun.find(({ end }) => time < end) ?? begun[0])?.format;
   }
 
-  /** Up to where media was appended from `time` on, without a break; NaN when none was. */
+  /** End of the media that was appended from `time` on without a gap; NaN if there is none. */
   getEndAt(time: number): number {
     let end = time;
     for (const next of [...this.stretches].sort((a, b) => a.start - b.start)) {
@@ -52,12 +52,12 @@ export class AppendedFormats {
     return end > time ? end : Number.NaN;
   }
 
-  /** Something else was appended there than what goes on from before. */
+  /** Whether a new stretch begins after `from`, up to `to`. */
   beginsBetween(from: number, to: number): boolean {
     return this.stretches.some(({ start }) => start > from && start <= to + JOIN_TOLERANCE);
   }
 
-  /** The next time at which another format may begin; infinite when there is none. */
+  /** The next time at which the format may change; Infinity if there is none. */
   getNextBoundary(time: number): number {
     let next = Number.POSITIVE_INFINITY;
     for (const { start, end } of this.stretches) {

@@ -6,7 +6,10 @@ import { LoaderPolicy } from '../loader-policy';
 import { makeFileStream } from '../test-streams';
 import { StreamTrack } from './stream-track';
 
-/** Segments of 5 seconds and 1000 bytes each are appended; then the buffer holds what it tells. */
+/**
+ * Appends segments of 5 seconds and 1000 bytes each. Then the buffer takes on the states in `ranges`, one after
+ * another.
+ */
 function makeTrack(time: number, segments: readonly number[], ...ranges: [start: number, end: number][][]) {
   const stream = makeFileStream();
   const track = new StreamTrack(new LoaderPolicy(), stream, (timestamp) => timestamp);
@@ -149,6 +152,6 @@ test('a browser that throws played media away keeps nobody busy, however long a 
     track.buffered.takeLosses(time + 50);
   }
   expect(track.buffered.findLost(0, 100)).toBe(0);
-  // Each piece on its own would take a minute.
+  // If the pieces weren't joined, this would take a minute.
   expect(performance.now() - start).toBeLessThan(5000);
 });

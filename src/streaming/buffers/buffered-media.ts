@@ -16,24 +16,27 @@ import type { StreamTrack } from './stream-track';
 const NOTHING: MediaState = { present: [], overwritten: [], lost: [] };
 
 /**
- * What a track has in its source buffer. What was once put there doesn't count: browsers short of memory throw media away,
- * and some media leaves holes.
+ * Knows which media a track has in its source buffer. That may be less than was appended: browsers short of memory
+ * throw media away, and some media has holes.
  */
 export class BufferedMedia {
   readonly memoryLimit = new MemoryLimit();
-  /** How far the media reached that the page had put there before. */
+  /** End of the media that the page had appended before the player loaded. */
   begunEnd: MediaTime = 0;
   private buffer: MediaSourceBuffer | null = null;
-  /** As it was when the losses were last taken, and what was appended since then. */
+  /** The state at the last call of `takeLosses`. `appended` is what was added since. */
   private before = NOTHING;
   private appended: AppendedPiece[] = [];
-  /** What came of both: each pass asks a dozen times, and browsers change nothing while the page's own code runs. */
+  /** What has changed since `before`, cached while the running script lasts: browsers change nothing in that time. */
   private latest: MediaChanges | undefined;
-  /** What the loader has removed since then, and what may have gone with it. */
+  /** What the loader has removed since the last call of `takeLosses`, including frames that may have gone with it. */
   private removed: readonly MediaSpan[] = [];
-  /** The browser has thrown away all at once, not only what was played long ago. */
+  /** Whether the browser has ever thrown everything away, not only what was played long ago. */
   private wasEmptied = false;
-  /** Missing right after it was appended, in a browser that throws media away: fetched once more, and only once, to make sure. */
+  /**
+   * Media that was missing right after its append, in a browser that throws media away. It is fetched once more: only
+   * if it is missing again, it counts as a hole.
+   */
   private doubted: readonly MediaSpan[] = [];
 
   constructor(private readonly track: StreamTrack) {}
@@ -48,7 +51,7 @@ export class BufferedMedia {
     this.forget();
   }
 
-  /** From now on the buffer tells nothing any more. */
+  /** Call when the media source was closed: its buffer can't be read any more. */
   detach(): void {
     this.buffer = null;
   }
@@ -58,9 +61,9 @@ export class BufferedMedia {
     this.forget();
   }
 
-  /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
+  /** Removes media to make room. This doesn't count as a sign that the browser is short of memory. */
   remove(start: MediaTime, end: MediaTime): void {
-    // Frames go, too, that are shown with the help of others.
+    // The browser also removes later frames that depend on the removed ones.
     const reach = this.present.find((span) => span.start < end && span.end > end)?.end ?? end;
     this.removed = [...this.removed, { start, end: reach }];
     this.buffer?.remove(start, end);
@@ -70,7 +73,7 @@ export class BufferedMedia {
 
   private get now(): MediaChanges {
     const { appended, before, buffer } = this;
-    // While the buffer works, it doesn't tell what it will hold.
+    // While the buffer is updating, its ranges aren't final.
     if (!buffer || buffer.isUpdating()) return followMedia(before, before.present, appended);
     if (!this.latest) {
       this.latest = followMedia(before, readSpans(buffer.getBuffered()), appended);
@@ -79,21 +82,24 @@ export class BufferedMedia {
     return this.latest;
   }
 
-  /** Also due after an append that a full buffer has refused: the browser may have thrown media away for it. */
+  /**
+   * Clears the cache. Also needed after a full buffer has refused an append: the browser may have thrown media away for
+   * it.
+   */
   readonly forget = (): void => {
     this.latest = undefined;
   };
 
-  /** What is there, in ascending order. */
+  /** The buffered media, in ascending order. */
   get present(): readonly MediaSpan[] {
     return this.now.present;
   }
 
-  /** What the browser has thrown away of the media to come since this was last asked. */
+  /** Returns the media ahead of playback that the browser has thrown away since the last call. */
   takeLosses(currentTime: MediaTime): readonly MediaSpan[] {
     const { appended, before, memoryLimit, now, removed } = this;
     const { present } = now;
-    // It couldn't be read.
+    // The buffer couldn't be read.
     if (present === before.present) return [];
     const thrownAway = subtract(now.thrownAway, removed);
     const losses = thrownAway.filter(({ end }) => end > currentTime);
@@ -110,21 +116,21 @@ export class BufferedMedia {
     return losses;
   }
 
-  /** Where the first media begins, from `time` up to `limit`, that has to be fetched again; NaN when none has. */
+  /** Start of the first media from `time` up to `limit` that has to be fetched again; NaN if there is none. */
   findLost(time: MediaTime, limit: MediaTime): MediaTime {
     const lost = this.now.lost.filter(({ end }) => end > time + TOLERANCE);
     const first = Math.min(...lost.map(({ start }) => Math.max(start, time)));
     return first < limit - TOLERANCE ? first : Number.NaN;
   }
 
-  /** Up to where nothing has to be fetched from `time` on, both as the index tells them; NaN when that is due itself. */
+  /** End of the media from `time` on that needn't be fetched; NaN if none was ever appended at `time`. */
   getFetchedEnd(time: MediaTime): MediaTime {
     const end = this.track.appendedFormats.getEndAt(time);
     const lost = this.findLost(time, end);
     return Number.isNaN(lost) ? end : lost;
   }
 
-  /** The hole that the time lies in or, where media lies, the next one; infinite when no more media follows. */
+  /** Start of the hole at `time`, or else of the next one. Infinity if there is media up to the end. */
   findNextHole(time: MediaTime): MediaTime {
     let start = 0;
     for (const span of this.present) {
@@ -134,17 +140,17 @@ export class BufferedMedia {
     return this.track.isLastAppendedEndOfStream() ? Number.POSITIVE_INFINITY : start;
   }
 
-  /** Where playback goes on that gets to `time`: there, or behind a hole. NaN while the media has still to come. */
+  /** Where playback goes on when it reaches `time`: there, or behind a hole. NaN if the media hasn't arrived yet. */
   findMedia(time: MediaTime): MediaTime {
     const next = this.present.find(({ end }) => end > time + TOLERANCE);
     if (!next) return this.track.isLastAppendedEndOfStream() ? time : Number.NaN;
     if (next.start <= time) return time;
-    // Media that lies far behind its place in the index tells of it only from the beginning of the hole on.
+    // Media that starts much later than its index says is noticed only from the start of the hole.
     const isForGood = [time, this.findNextHole(time)].some((from) => this.isEmptyForGood(from, next.start));
     return isForGood ? next.start : Number.NaN;
   }
 
-  /** How far playback gets that goes over holes; NaN when it can't begin. */
+  /** How far playback gets from `time` if it jumps over holes; NaN if it can't begin. */
   getPlayableEnd(time: MediaTime): MediaTime {
     let playableEnd = Number.NaN;
     for (const { start, end } of this.present) {
@@ -156,18 +162,18 @@ export class BufferedMedia {
     return playableEnd;
   }
 
-  /** How long playback goes on from `time` with what is there. */
+  /** How many seconds playback can go on from `time` with the buffered media. */
   getSecondsAfter(time: MediaTime): number {
     return this.getPlayableEnd(time) - time || 0;
   }
 
-  /** From `time` on nothing is missing up to the end, nor is there another hole to go over. */
+  /** Whether everything from `time` to the end is buffered, without another hole. */
   isCompleteFrom(time: MediaTime): boolean {
     const isAllThere = Number.isNaN(this.findLost(time, Number.POSITIVE_INFINITY));
     return this.track.isLastAppendedEndOfStream() && isAllThere && !this.present.some(({ start }) => start > time);
   }
 
-  /** Where the media ends that is there. */
+  /** End of the last buffered media. */
   getFinalEnd(): MediaTime {
     return Math.max(0, ...this.present.map(({ end }) => end));
   }
@@ -177,7 +183,7 @@ export class BufferedMedia {
     return finalEnd > 0 && this.now.lost.every(({ end }) => end <= finalEnd);
   }
 
-  /** All that the index knows there was appended, and still nothing is there. */
+  /** Whether this hole stays empty: every segment that the index lists there was appended, but left no media. */
   private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
     const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;
     const { lost, overwritten } = this.now;
@@ -187,7 +193,8 @@ export class BufferedMedia {
     for (let time = from; time < to - TOLERANCE; ) {
       const indexed = index.getSegmentStartTime(index.getSegmentNumberAt(time));
       const end = indexed > time ? indexed : appendedFormats.getEndAt(time);
-      // What was appended there without a trace may lie further on than the index says, and all that follows it.
+      // Nothing was appended at `time`. The segments before it may have ended up behind the hole, later than the index
+      // says.
       if (!(end > time)) return time > from + TOLERANCE && !appendedFormats.beginsBetween(time, to);
       time = end;
     }

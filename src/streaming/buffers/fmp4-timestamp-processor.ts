@@ -11,23 +11,23 @@ import { readUntrusted, toDataView } from '../../media/untrusted-data';
 import type { LoaderPolicy } from '../loader-policy';
 
 /**
- * Moves a timestamp of the media to where the loader wants it. `expected`: the second at which the segment before
- * segment `n` has ended.
+ * Converts a timestamp of the media to the one that the loader wants. `expected`: the second at which the segment
+ * before segment `n` ended.
  */
 export type TimestampMapper = (timestamp: number, timescale: number, n?: number, expected?: number) => number;
 
 interface BoxStackEntry {
-  /** 0 for the stream itself. */
+  /** 0 for the whole stream. */
   readonly type: number;
   readonly size: number;
   readonly parent: BoxStackEntry | null;
-  /** Bytes of the box that have passed, its header included. */
+  /** Bytes of the box that were processed, including its header. */
   consumed: number;
 }
 
 const HEADER_SIZE = 8;
 const CONTAINERS: readonly number[] = [0, Mp4BoxType.moov, Mp4BoxType.mvex, Mp4BoxType.moof, Mp4BoxType.traf];
-/** Boxes that are read once their whole payload is there. */
+/** Boxes that are read once their whole payload has arrived. */
 const READ_BOXES: readonly number[] = [Mp4BoxType.trex, Mp4BoxType.tfdt, Mp4BoxType.sidx];
 const NO_BYTES = new Uint8Array(0);
 
@@ -43,7 +43,7 @@ export function joinBytes(...parts: readonly Uint8Array[]): Uint8Array {
   return joined;
 }
 
-/** Bytes that passed through, within the buffer that holds them. */
+/** Processed data, as a part of the buffer that holds it. */
 export interface ProcessedBytes {
   buffer: Uint8Array;
   start: number;
@@ -51,30 +51,30 @@ export interface ProcessedBytes {
 }
 
 /**
- * Follows an MP4 stream piece by piece and rewrites the decode time of each fragment as it passes, so that fragments
- * from separate requests join without a gap. Boxes may be cut anywhere.
+ * Rewrites the decode time of each fragment of an MP4 stream while it arrives, so that fragments from separate requests
+ * join without a gap. The data may be cut anywhere.
  */
 export class Fmp4TimestampProcessor {
-  /** Ticks; NaN until a start is known. */
+  /** In ticks; NaN until a start is known. */
   nextDecodeTime = Number.NaN;
-  /** Seconds; the start to use once the timescale is known. */
+  /** In seconds. Becomes `nextDecodeTime` once the timescale is known. */
   pendingStart = Number.NaN;
-  /** First decode time written since the timing was last reset. */
+  /** The first decode time that was written since `resetFragmentTiming`, in ticks. */
   fragmentStart = Number.NaN;
-  /** The media of a fragment has passed since output was last taken. */
+  /** Whether the media of a fragment has passed since the last call of `takeOutput`. */
   mdatSeen = false;
-  /** End of the last piece, kept until the rest of its header or payload comes. */
+  /** End of the last piece, kept until the rest of its box header or payload arrives. */
   carried = NO_BYTES;
   private openBox = makeRoot();
   private outputViews: Uint8Array[] = [];
   private timescale = 0;
   private fragmentDuration = 0;
-  /** What the stream's header says of samples whose fragments don't. */
+  /** Holds the stream's default durations, for fragments that have none of their own. */
   private sampleDefaults: Mp4Box | null = null;
   private accumulatedDuration = 0;
-  /** Seconds; the next decode time as it was before a reset. */
+  /** The next decode time before the last `reset`, in seconds. */
   private carriedStart = Number.NaN;
-  /** Successive outputs share it. */
+  /** A buffer that several outputs share. */
   private coalesceBuffer: Uint8Array | null = null;
   private coalesceFill = 0;
 
@@ -83,7 +83,7 @@ export class Fmp4TimestampProcessor {
     private readonly mapTimestamp: TimestampMapper,
   ) {}
 
-  /** Answers the type of the first box when the data began with one, else 0. */
+  /** Returns the type of the first box if the data begins with one, else 0. */
   process(data: Uint8Array): number {
     const startsAtBox = !this.isInsideBox();
     const block = this.carried.length ? joinBytes(this.carried, data) : data;
@@ -104,7 +104,7 @@ export class Fmp4TimestampProcessor {
     return startsAtBox && block.length >= HEADER_SIZE ? view.getUint32(4) : 0;
   }
 
-  /** The stream is cut within a box. */
+  /** Whether the data so far ends within a box. */
   isInsideBox(): boolean {
     return !!this.openBox.parent || this.carried.length > 0;
   }
@@ -116,7 +116,7 @@ export class Fmp4TimestampProcessor {
     return CONTAINERS.includes(type) ? HEADER_SIZE : 1;
   }
 
-  /** Answers how many bytes were dealt with. */
+  /** Returns how many bytes were processed. */
   private consume(view: DataView, position: number, remaining: number): number {
     const box = this.openBox;
     if (CONTAINERS.includes(box.type)) {
@@ -143,7 +143,7 @@ export class Fmp4TimestampProcessor {
     const size = view.getUint32(position);
     this.openBox = {
       type: view.getUint32(position + 4),
-      // The short forms of a size mean "to the end" and "larger than 32 bits".
+      // A size of 0 means "up to the end", and 1 "larger than 32 bits".
       size: size < HEADER_SIZE ? Number.POSITIVE_INFINITY : size,
       parent: this.openBox,
       consumed: HEADER_SIZE,
@@ -158,7 +158,7 @@ export class Fmp4TimestampProcessor {
     }
   }
 
-  /** Some indexes tell no duration; the samples then do. */
+  /** Computes the duration from the samples if the index has none. */
   private measureRun(view: DataView, position: number): void {
     const length = Math.min(this.openBox.size - this.openBox.consumed, view.byteLength - position);
     const traf = new Mp4Box(view, position, length, Mp4BoxType.traf, true);
@@ -186,7 +186,7 @@ export class Fmp4TimestampProcessor {
     if (bytes.length) this.outputViews.push(bytes);
   }
 
-  /** Everything that has passed since the last call; null when nothing has. */
+  /** Returns all data that was processed since the last call, or null if there is none. */
   takeOutput(byteRate: number): ProcessedBytes | null {
     const views = this.outputViews;
     if (!views.length) return null;
@@ -217,13 +217,13 @@ export class Fmp4TimestampProcessor {
     this.pendingStart = Number.NaN;
   }
 
-  /** Seconds. */
+  /** In seconds. */
   getNextDecodeTime(): number {
     const isKnown = this.timescale && !Number.isNaN(this.nextDecodeTime);
     return isKnown ? this.nextDecodeTime / this.timescale : this.carriedStart;
   }
 
-  /** Seconds, since the timing was last reset. */
+  /** In seconds, since the last call of `resetFragmentTiming`. */
   getFragmentTiming(): { startTime: number; duration: number } {
     return {
       startTime: this.fragmentStart / this.timescale,
@@ -238,7 +238,7 @@ export class Fmp4TimestampProcessor {
     this.coalesceFill = 0;
   }
 
-  /** Another stream or another place in it follows. */
+  /** Call before data of another stream, or of another place in it. */
   reset(): void {
     this.carriedStart = this.getNextDecodeTime();
     this.resetFragmentTiming();

@@ -6,19 +6,21 @@ import { MediaChunk } from '../../media/segments/media-chunk';
 import { toBytes, toDataView } from '../../media/untrusted-data';
 import { joinBytes } from './fmp4-timestamp-processor';
 
-/** Of the media after the header, which begins with them. */
+/** The media box after the header begins with its size, in this many bytes. */
 const SIZE_BYTES = 4;
 
 const getOwnBytes = (chunk: MediaChunk) => toBytes(chunk.getChunkDataView());
 
-/** Gives fragments another duration, also when their header arrives in two pieces. */
+/** Changes the duration of fragments, even if their header arrives in two pieces. */
 export class FragmentDurationRewriter {
-  /** Begins with a fragment header whose rest hasn't arrived yet. */
+  /** The first part of a fragment header, held until the rest arrives. */
   heldChunk: MediaChunk | null = null;
 
   constructor(private readonly reportMismatch: (mismatch: DurationMismatch) => void) {}
 
-  /** The chunks to go on with: none while the header isn't complete. What can't be rewritten stays as it is. */
+  /**
+   * Returns the chunks to append: none while the header is incomplete, and unchanged ones if they can't be rewritten.
+   */
   rewriteFragmentDuration(chunk: MediaChunk, targetTicks: number): MediaChunk[] {
     this.dropStaleChunk(chunk);
     return (targetTicks > 0 && this.rewrite(chunk, targetTicks)) || this.flushPendingJoin(chunk);
@@ -30,11 +32,11 @@ export class FragmentDurationRewriter {
     const view = toDataView(bytes);
     const moofEnd = getMoofEnd(view);
     if (!moofEnd || moofEnd + SIZE_BYTES > bytes.length) {
-      // Nothing follows the end of a segment that could complete the header.
+      // At the end of a segment, no more data follows that could complete the header.
       if (!held && !chunk.info.endsSegment) this.heldChunk = chunk;
       return null;
     }
-    // Each of several fragments lasts only a part of their segment.
+    // If a segment has several fragments, its duration isn't that of the first one.
     if (moofEnd + view.getUint32(moofEnd) < (chunk.info.range?.length ?? 0)) return null;
     const header = rewriteMoofSampleTiming(view, targetTicks, this.reportMismatch, chunk.info.stream.initData);
     if (!header) return null;
@@ -53,7 +55,7 @@ export class FragmentDurationRewriter {
     return [first, rest];
   }
 
-  /** Lets a held chunk go on unchanged, followed by the given one. */
+  /** Returns the given chunk unchanged, after the held one if there is any. */
   flushPendingJoin(chunk: MediaChunk): MediaChunk[] {
     if (this.heldChunk === chunk) return [];
     this.dropStaleChunk(chunk);
@@ -62,7 +64,7 @@ export class FragmentDurationRewriter {
     return held ? [held, chunk] : [chunk];
   }
 
-  /** After a jump the rest of a held chunk never comes. */
+  /** After a seek, the rest of a held chunk never arrives. */
   private dropStaleChunk(chunk: MediaChunk): void {
     if (this.heldChunk && !this.heldChunk.info.isContiguousFragment(chunk.info)) this.heldChunk = null;
   }

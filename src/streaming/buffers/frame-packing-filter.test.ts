@@ -7,7 +7,7 @@ const packingUnit = (type: number) => unit(6, type, 7, 1, 2, 3, 4, 5, 6, 7, 8, 1
 const makeSegment = (type: number) =>
   bytes(box('moof', 1, 2, 3), box('mdat', unit(101, 45), packingUnit(type), unit(6, 45, 0)), box('styp'));
 
-/** What becomes of a segment that arrives in two blocks. */
+/** Returns the filtered segment after it has arrived in two blocks. */
 function filterInBlocks(filter: FramePackingSeiFilter, segment: Uint8Array, cut: number): Uint8Array {
   const data = segment.slice();
   const [first, rest] = makeChunk(makeStream(), data).splitMediaChunk(cut);

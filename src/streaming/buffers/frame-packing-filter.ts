@@ -3,7 +3,7 @@ import type { FragmentInfo } from '../../media/segments/fragment-info';
 
 const SSIX = 0x73736978;
 
-/** Boxes around the media data. Anything else means that the data isn't understood. */
+/** Boxes that may surround the media data. Any other box stops the filter for the rest of the segment. */
 const SKIPPED_BOXES: readonly number[] = [
   Mp4BoxType.moof,
   Mp4BoxType.moov,
@@ -14,24 +14,24 @@ const SKIPPED_BOXES: readonly number[] = [
   SSIX,
 ];
 const BOX_HEADER_BYTES = 8;
-/** The length of a unit, its header and the type of its message. */
+/** A unit begins with its length, its header and the type of its message. */
 const UNIT_START_BYTES = 6;
 const SEI_HEADER = 6;
 const PACKING_UNIT_BYTES = 12;
 const FRAME_PACKING_MESSAGE = 45;
-/** Of no meaning to decoders. */
+/** A message type that decoders ignore. */
 const RESERVED_MESSAGE = 63;
 
 /**
- * Hides the frame packing messages of H.264 video from decoders that would arrange the picture by them. The data is
- * changed in place while it passes; boxes and units may be cut anywhere between two blocks.
+ * Some decoders rearrange the picture if H.264 video contains frame packing messages. This filter hides these messages,
+ * in place. The data may be cut anywhere.
  */
 export class FramePackingSeiFilter {
-  /** Start of the next top-level box, counted from the next block; NaN when the segment isn't understood. */
+  /** Position of the next top-level box, relative to the next block; NaN if the segment can't be parsed. */
   private boxCursor = 0;
-  /** Start of the next unit inside an mdat box; outside one the same as `boxCursor`. */
+  /** Position of the next unit inside an mdat box. Outside of one, the same as `boxCursor`. */
   private nalCursor = 0;
-  /** The start of a box or unit that the last block cut off. */
+  /** The first bytes of a box or unit that the last block has cut off. */
   private carry: number[] = [];
 
   filterFramePackingSei(fragment: FragmentInfo, bytes: Uint8Array): void {
@@ -48,7 +48,7 @@ export class FramePackingSeiFilter {
     this.nalCursor -= bytes.length;
   }
 
-  /** Answers true when the block holds no more to look at. */
+  /** Returns true if there is nothing more to check in this block. */
   private passBox(bytes: Uint8Array): boolean {
     const header = this.takeStart(bytes, BOX_HEADER_BYTES);
     if (!header) return true;
@@ -72,11 +72,13 @@ export class FramePackingSeiFilter {
       }
       this.nalCursor += length + 4;
     }
-    // A unit can't reach past its box.
+    // A unit that ends after its box is invalid.
     return this.nalCursor > this.boxCursor && this.giveUp();
   }
 
-  /** The first bytes at the cursor, begun in the last block if need be; null when this block cuts them off too. */
+  /**
+   * Returns the first bytes at the cursor, including those from the last block; null if this block cuts them off, too.
+   */
   private takeStart(bytes: Uint8Array, byteCount: number): ArrayLike<number> | null {
     const { carry, nalCursor } = this;
     const end = nalCursor + byteCount;

@@ -3,25 +3,28 @@ import { BufferFeature, type MediaSourceBuffer } from '../../media/source-buffer
 import type { LoaderContext } from '../loader-context';
 import type { StreamTrack } from './stream-track';
 
-/** What a full buffer leaves of the limits, and how many seconds they always allow: playback must be able to go on. */
+/** If a buffer is full, its limits shrink by this factor, but never to less than `LEAST_READAHEAD_SECONDS` of media. */
 const QUOTA_SHRINK_FACTOR = 0.8;
 const LEAST_READAHEAD_SECONDS = 10;
-/** Played media that stays when a full buffer makes room. */
+/** Seconds of played media that are kept when a full buffer makes room. */
 const KEPT_BEHIND_SECONDS = 5;
 
-/** Lets playback go on when a source buffer is full: less is put there from then on, in smaller pieces, and room is made. */
+/** Keeps playback going if a source buffer is full: makes room, then appends less, and in smaller pieces. */
 export class FullBufferRelief {
-  /** Bytes at once, less than a segment. Only for tracks whose buffer was full. */
+  /** How many bytes to append at once, for tracks whose buffer was full. */
   private readonly mostBytes = new Map<StreamTrack, number>();
 
   constructor(private readonly loader: LoaderContext) {}
 
-  /** How much may be appended at once. A format may need more than a former one. */
+  /** How many bytes to append at once. Always enough for one second of the current format. */
   getMostBytes(track: StreamTrack): number {
     return Math.max(this.mostBytes.get(track) || Number.POSITIVE_INFINITY, Math.ceil(track.maxAppendedBitrate));
   }
 
-  /** So many bytes of the piece didn't fit. Answers false when nothing helps: that is too much for the device. */
+  /**
+   * Call if `byteCount` bytes of the piece didn't fit. Returns false if nothing helps: the format is too much for the
+   * device.
+   */
   relieve(track: StreamTrack, buffer: MediaSourceBuffer, piece: FragmentInfo, byteCount: number): boolean {
     const { currentTime, rebuffered } = this.loader;
     this.lowerBufferLimits(track);
@@ -30,7 +33,7 @@ export class FullBufferRelief {
       this.loader.publish('reattachrequired');
       return true;
     }
-    // Else playback stands still for lack of this track, and what is there takes all the room.
+    // Nothing helps if playback waits for this track, no room could be made, and smaller pieces aren't possible.
     return (
       this.makeRoom(track, piece) || isLessTried || !rebuffered || track.buffered.getSecondsAfter(currentTime) >= 1
     );
@@ -49,22 +52,22 @@ export class FullBufferRelief {
     policy.maxBufferSeconds = shrink(policy.maxBufferSeconds, LEAST_READAHEAD_SECONDS);
   }
 
-  /** What is too much for a full buffer may fit in pieces, of which none needs to be shorter than a second. */
+  /** Halves how much is appended at once, but not below one second of media. Returns whether that was possible. */
   private appendLessAtOnce(track: StreamTrack, byteCount: number): boolean {
-    // Some media can't be cut.
+    // More was appended than allowed, since some media can't be cut. A lower limit wouldn't help.
     if (byteCount <= Math.ceil(track.maxAppendedBitrate) || byteCount > this.getMostBytes(track)) return false;
     this.mostBytes.set(track, byteCount >> 1);
     this.loader.pumpSoonTimer.startTimerIfIdle();
     return true;
   }
 
-  /** Drops what lies beyond the piece that didn't fit, else what has been played. Answers whether there was any. */
+  /** Removes the media behind the piece that didn't fit, or else what was played. Returns whether there was any. */
   private makeRoom({ buffered }: StreamTrack, { pieceEnd, startTime }: FragmentInfo): boolean {
     buffered.forget();
     const { present } = buffered;
     const beyond = present.find(({ start }) => start > pieceEnd);
     const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;
-    // Each removal leads to the next attempt.
+    // The end of the removal fires an event, which starts the next attempt.
     if (beyond) buffered.remove(beyond.start, buffered.getFinalEnd());
     else if (present[0]?.start < playedEnd) buffered.remove(0, playedEnd);
     else return false;

@@ -8,11 +8,11 @@ import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
 import { voidProjectionElements, voidVideoTrackElement } from '../../media/webm/video-track-edits';
 import type { LoaderPolicy } from '../loader-policy';
 
-/** Values of MatrixCoefficients. */
+/** Values of the WebM element `MatrixCoefficients`. */
 const MATRIX_BT709 = 1;
 const MATRIX_BT2020 = 9;
 
-/** Edits an init segment, in place, so that browsers show its pictures in the right colours and shape. */
+/** Edits an init segment, in place, so that browsers show the picture in the right colours and shape. */
 export function fixInitSegment(chunk: MediaChunk, policy: LoaderPolicy): void {
   const { info } = chunk.info.stream;
   const view = chunk.getChunkDataView();
@@ -28,7 +28,7 @@ export function fixInitSegment(chunk: MediaChunk, policy: LoaderPolicy): void {
   if (isSequencedSegmentStart(chunk)) readSegmentMetadata(chunk);
 }
 
-/** Some encoders write the older matrix beside the newer primaries. */
+/** Some encoders combine the primaries of BT.2020 with the colour matrix of BT.709. The matrix is corrected. */
 function correctMatrix(view: DataView): void {
   readUntrusted(() => {
     const reader = new EbmlReader(view);
@@ -39,14 +39,14 @@ function correctMatrix(view: DataView): void {
   }, undefined);
 }
 
-/** The first piece of a segment that is fetched by number. Such segments begin with metadata. */
+/** Whether this is the first piece of a segment that was fetched by number. Such segments begin with metadata. */
 export function isSequencedSegmentStart({ info }: MediaChunk): boolean {
   const { containerType } = info.stream.info;
   const hasMetadata = containerType === ContainerType.MP4 || containerType === ContainerType.WEBM;
   return !getRepresentation(info).isRangeIndexed() && info.offset === 0 && hasMetadata;
 }
 
-/** Some browsers stumble over the box that holds the metadata, so it is hidden once it has been read. */
+/** Reads the metadata, and then hides its box, since some browsers can't handle it. */
 export function readSegmentMetadata(chunk: MediaChunk): void {
   chunk.readChunkLiveMetadata();
   const isMp4 = chunk.info.stream.info.containerType === ContainerType.MP4;

@@ -6,31 +6,35 @@ export interface MediaSpan {
   readonly end: MediaTime;
 }
 
-/** Seconds. Less isn't missed: browsers play over it, and the times of media and index differ that much. */
+/** In seconds. Shorter gaps don't count: browsers play over them, and the index may be wrong by as much. */
 export const TOLERANCE = 0.05;
 
-/** Where a piece of a segment lies is only estimated. */
+/** A piece of a segment that was appended. Its start and end are only estimated. */
 export interface AppendedPiece extends MediaSpan {
   readonly segment: MediaSpan;
   readonly endsSegment: boolean;
 }
 
-/** What became of the media of a track. */
+/** Which media of a track is there, and which has gone. */
 export interface MediaState {
-  /** What the buffer holds, in ascending order. */
+  /** The buffered media, in ascending order. */
   readonly present: readonly MediaSpan[];
-  /** What the browser forgot because its segment was begun anew, in another format: the rest of that is to follow. */
+  /**
+   * Removed by the browser when another format began to replace the segment. The rest of that format is still expected.
+   */
   readonly overwritten: readonly MediaSpan[];
-  /** Otherwise no longer there, and not appended again. */
+  /** Gone for another reason, and not appended again. */
   readonly lost: readonly MediaSpan[];
 }
 
 export interface MediaChanges extends MediaState {
-  /** What of the lost media the browser has thrown away since before. */
+  /** The part of `lost` that the browser has thrown away since the last state. */
   readonly thrownAway: readonly MediaSpan[];
 }
 
-/** `present`: what the buffer holds now. `appended`: what was put there since before, in that order. */
+/**
+ * Computes the new state of a track. `present`: what the buffer holds now. `appended`: what was added since `before`.
+ */
 export function followMedia(
   before: MediaState,
   present: readonly MediaSpan[],
@@ -40,7 +44,7 @@ export function followMedia(
   const gone = subtract(before.present, present);
   const thrownAway = subtract(gone, segments);
   const overwritten = subtract([...before.overwritten, ...subtract(gone, thrownAway)], present);
-  // Only of the last segment more will follow.
+  // Only the last segment can still get more data; the others are abandoned.
   const abandoned = segments.length ? subtract(overwritten, segments.slice(-1)) : [];
   const lost = join([...before.lost, ...abandoned, ...thrownAway]);
   return {
@@ -51,7 +55,10 @@ export function followMedia(
   };
 }
 
-/** Browsers throw played media away piece by piece: after a day of a live stream there would be thousands. */
+/**
+ * Joins adjoining spans. Browsers throw played media away piece by piece: after a day of a live stream there would be
+ * thousands.
+ */
 function join(spans: readonly MediaSpan[]): readonly MediaSpan[] {
   const joined: MediaSpan[] = [];
   for (const { start, end } of spans) {
@@ -62,7 +69,7 @@ function join(spans: readonly MediaSpan[]): readonly MediaSpan[] {
   return joined;
 }
 
-/** What is left of the first spans without the others. */
+/** Returns the parts of `spans` that `others` don't cover. */
 export function subtract(spans: readonly MediaSpan[], others: readonly MediaSpan[]): readonly MediaSpan[] {
   let left = spans;
   for (const { start, end } of others) {

@@ -36,7 +36,7 @@ const readDuration = (chunk: MediaChunk) =>
 const readTimes = (data: Uint8Array) =>
   findAllMp4Boxes(viewOf(data), Mp4BoxType.tfdt).map((tfdt) => getBaseMediaDecodeTime(tfdt));
 
-/** A segment like that, whose samples last what the stream's header says. */
+/** Like `makeSegment`, but only the stream's header has the duration of the samples. */
 function makeBareSegment(time: number): Uint8Array {
   const traf = box('traf', box('tfhd', uints(0x20000, 1)), box('tfdt', uints(0, time)), box('trun', uints(0, 2)));
   return bytes(box('sidx', uints(0, 1, 1000, 0, 0, 1, 500, 0, 0)), box('moof', traf), box('mdat', 1, 2));
@@ -63,7 +63,7 @@ test.each([
 });
 
 describe('MediaDataProcessor', () => {
-  /** `announced`: seconds that each segment is said to last. */
+  /** `announced`: how many seconds each segment lasts according to its request. */
   function setUp(settings: Partial<LoaderPolicy> = {}, announced = 2) {
     const stream = makeLiveStream();
     const policy = Object.assign(new LoaderPolicy(), settings);
@@ -83,7 +83,7 @@ describe('MediaDataProcessor', () => {
       processor.subscribe(name, (payload: unknown) => events.push([name, payload]));
     }
     processor.subscribe('cuepoint', (...args) => events.push(['cuepoint', ...args]));
-    /** Feeds one segment in pieces that end at these bytes. */
+    /** Feeds one segment, in pieces that end at the bytes in `cuts`. */
     const feed = (n: number, data: Uint8Array, ...cuts: number[]) => {
       const whole = new FragmentInfo(FragmentType.Media, stream, null, n, 2 * n, announced, 0, data.length);
       const request = makeRequest(new SegmentRequestInfo([whole]), policy);
@@ -131,7 +131,7 @@ describe('MediaDataProcessor', () => {
       ['timestamprewrite', expect.objectContaining({ fds: '1.980', com: '30.000' })],
     ]);
     expect(readDuration(processor.output[1])).toBe(1980);
-    // Nothing drifts any more.
+    // The drift is corrected, so nothing more is reported.
     feed(2, makeSegment(1000, 0));
     expect(events).toHaveLength(2);
   });

@@ -36,13 +36,13 @@ export type MediaDataProcessorEvents = {
 
 const firstNumber = (...values: number[]) => values.find((value) => !Number.isNaN(value)) ?? Number.NaN;
 
-/** Checks the received media of one track, joins its times where the stream needs it, and queues it for appending. */
+/** Checks the received media of one track, corrects its timestamps if necessary, and queues it for appending. */
 export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents> {
-  /** Ready to append. The loader takes from its start. */
+  /** Media that is ready to append. The loader takes it from the start of the list. */
   output: MediaChunk[] = [];
-  /** Seconds at which the next data is to start; NaN when it follows what was before. */
+  /** Seconds at which the next data must start; NaN if it follows the data before. */
   pendingStartTime = Number.NaN;
-  /** That of the audio, for the video only: the two must not drift apart. */
+  /** The processor of the audio, set only for the video: the two tracks must not drift apart. */
   peerProcessor: MediaDataProcessor | null = null;
 
   private readonly timestampProcessor: Fmp4TimestampProcessor | null;
@@ -53,9 +53,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.publish('timestamprewrite', { ...mismatch });
   });
   private expectedNextStart = Number.NaN;
-  /** Of the segment that was moved last. */
+  /** Number of the last segment whose time was set. */
   private lastNumber = -1;
-  /** How much longer the media was than announced. */
+  /** How many milliseconds longer the media was than announced, in total. */
   private durationDriftMs = 0;
   private previousInfo: FragmentInfo | null = null;
   private lastCompleteFragment: FragmentInfo | null = null;
@@ -92,7 +92,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.publish('error', { ...info.getFragmentDebugInfo(), ...details });
   }
 
-  /** Lets a segment that was fetched by number continue the one before it. Null while its data is held back. */
+  /**
+   * Makes a segment that was fetched by number continue the one before it. Returns null while its data is held back.
+   */
   private joinSequence(request: SegmentRequest, chunk: MediaChunk): MediaChunk | null {
     const { info } = chunk;
     const { containerType, video } = info.stream.info;
@@ -108,7 +110,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return timedChunk;
   }
 
-  /** Answers whether the piece continues the one before it. */
+  /** Returns whether the piece continues the one before it. If not, its timing starts anew. */
   private checkContinuity(info: FragmentInfo): boolean {
     const previous = this.previousInfo;
     this.previousInfo = info;
@@ -146,7 +148,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return this.isHeldBack(processor, info) ? null : this.takeProcessedChunk(processor, chunk);
   }
 
-  /** The source buffer gets whole fragments, or at least nothing before its time has been rewritten. */
+  /** Whether data must wait: for the whole fragment, or at least until its timestamp was rewritten. */
   private isHeldBack(processor: Fmp4TimestampProcessor, info: FragmentInfo): boolean {
     const needsWholeFragments = this.policy.bufferStreamedMdat && this.policy.subfragmentedFmp4;
     return needsWholeFragments ? !processor.mdatSeen && !info.endsSegment : Number.isNaN(processor.fragmentStart);
@@ -166,10 +168,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     );
   }
 
-  /** Moves a chunk as a whole. */
+  /** Rewrites the start time of a chunk that has arrived as a whole. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
     const { sequenceNumber, startTime } = chunk.info;
-    // One that comes a second time doesn't follow itself, and the live head may have no number yet.
+    // False for a segment that arrives a second time, and for a live head that has no number yet.
     const follows = sequenceNumber === this.lastNumber + 1;
     this.lastNumber = sequenceNumber;
     const start = this.policy.shrinkLiveTimestamps
@@ -181,9 +183,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return chunk;
   }
 
-  /** The next segment is to follow this one, which never comes. Answers where it would begin. */
+  /** Leaves out a segment that never arrives, so that the next one follows it. Returns where it would have begun. */
   skipSegment(lost: FragmentInfo, duration: number): number {
-    // One that is missed a second time, after a seek, doesn't follow itself.
+    // False if the same segment is skipped again, as after a seek.
     const follows = this.checkContinuity(lost) && lost.sequenceNumber !== this.lastNumber;
     const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || lost.startTime);
     this.timestampProcessor?.reset();
@@ -200,7 +202,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
       const isRangeIndexed = getRepresentation(info).isRangeIndexed();
       if (!isRangeIndexed && this.measureDrift(chunk)) return this.correctDrift(chunk);
       if (isRangeIndexed && this.policy.segmentAlignedAppends) {
-        // The index may count time in other units than the media.
+        // Converted, since index and media may count time in different units.
         const { index, initData } = info.stream;
         const ticks = index.getDuration(info.sequenceNumber) * getInitTimescale(initData!);
         return this.durationRewriter.rewriteFragmentDuration(chunk, Math.round(ticks));
@@ -209,7 +211,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return this.durationRewriter.flushPendingJoin(chunk);
   }
 
-  /** Answers whether video and audio have drifted too far apart. */
+  /** Returns whether video and audio have drifted too far apart. */
   private measureDrift(chunk: MediaChunk): boolean {
     const { info } = chunk;
     const { trackAvSyncDrift, streamingDebug, maxAvSyncDriftMs } = this.policy;
@@ -232,7 +234,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     const correction = -this.getDriftFromPeer() / 1000;
     const target = getChunkDuration(chunk) + correction;
     const chunks = this.durationRewriter.rewriteFragmentDuration(chunk, target * getChunkTimescale(chunk));
-    // What couldn't be rewritten comes back as it was.
+    // A chunk that couldn't be rewritten is returned unchanged.
     if (!chunks.length || chunks.includes(chunk)) return chunks;
     this.publish('timestamprewrite', {
       ...chunk.info.getFragmentDebugInfo(),
@@ -244,7 +246,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return chunks;
   }
 
-  /** A request that had delivered data was dropped. */
+  /** Call when a request was dropped that had delivered data. */
   resetProcessor(droppedInfo: SegmentRequestInfo): void {
     this.segmentReporter.reset();
     const processor = this.timestampProcessor;
@@ -255,7 +257,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.pendingStartTime = start;
   }
 
-  /** Seconds; 0 before the first data. */
+  /** In seconds; 0 before the first data. */
   getNextMediaTime(): number {
     return (this.timestampProcessor?.getNextDecodeTime() ?? this.expectedNextStart) || 0;
   }
@@ -265,7 +267,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.durationRewriter.heldChunk = null;
   }
 
-  /** Several chunks may lie in one received block, which is counted once. */
+  /** Chunks that share one received block count its bytes only once. */
   getQueuedProcessorBytes(): number {
     const { output } = this;
     if (!output.length) return 0;
@@ -276,7 +278,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     );
   }
 
-  /** Whether something in this memory is still to be appended. */
+  /** Whether something in this memory still has to be appended. */
   needsMemory(memory: ArrayBufferLike): boolean {
     const { heldChunk } = this.durationRewriter;
     return [...this.output, heldChunk].some((chunk) => chunk?.buffer.buffer === memory);

@@ -1,15 +1,17 @@
 import { nowMs } from '../../base/page/page-clock';
 
-/** Seconds. A browser that is short of memory gets at least so much media ahead, and slowly more again. */
+/**
+ * Even a browser short of memory gets this many seconds ahead. Its limit grows again by `GROWTH` seconds per second.
+ */
 const LEAST_SECONDS = 10;
 const GROWTH = 0.25;
 
-/** How far ahead a browser is likely to keep media, once it has thrown some away. */
+/** Estimates how far ahead a browser keeps media, once it has thrown some away. */
 export class MemoryLimit {
   private keptSeconds = Number.POSITIVE_INFINITY;
   private lastLossTime = 0;
 
-  /** What lay further ahead is gone. */
+  /** Call when the browser has thrown away the media that was further ahead than this. */
   noteLoss(secondsAhead: number): void {
     this.keptSeconds = Math.max(LEAST_SECONDS, secondsAhead);
     this.lastLossTime = nowMs();

@@ -19,14 +19,14 @@ import { FramePackingSeiFilter } from './frame-packing-filter';
 import { FullBufferRelief } from './full-buffer-relief';
 import type { StreamTrack } from './stream-track';
 
-/** How one append went. The letters stand in error reports. */
+/** The result of an append. Its letter appears in error reports. */
 enum AppendOutcome {
   Appended = 's',
   InvalidState = 'i',
   SyntaxError = 'x',
   QuotaExceeded = 'q',
   OtherError = 'u',
-  /** Nothing was thrown, but the media source is closed now. */
+  /** The append threw no exception, but the media source is closed now. */
   SourceClosed = 'm',
 }
 
@@ -42,20 +42,20 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
   [AppendOutcome.SourceClosed]: 'fmt.unparseable',
 };
 
-/** What browsers may have decoded already of the picture to come. */
+/** Browsers may have decoded this many seconds of the picture ahead of playback. */
 const DECODED_AHEAD_SECONDS = 2;
 
-/** Chunks that lie together in one received block, and the bytes of it that are appended for them. */
+/** Chunks that share one received block, and the part of the block that is appended for them. */
 interface AppendSpan {
   chunks: readonly MediaChunk[];
   range: ByteRange;
 }
 
-/** Feeds queued media to the source buffers. */
+/** Appends queued media to the source buffers. */
 export class SourceBufferAppender {
   private readonly framePackingFilter: FramePackingSeiFilter | null;
   private readonly fullBuffers: FullBufferRelief;
-  /** Where the picture ended that is being played and replaced; NaN while none is. */
+  /** Where the old picture ends while the segment being played is replaced; else NaN. */
   private replacedPictureEnd = Number.NaN;
 
   constructor(
@@ -67,8 +67,8 @@ export class SourceBufferAppender {
   }
 
   /**
-   * Appends what is queued up to the readahead of the track, and no further than `timeLimit`. Answers whether an
-   * append was made or is still running.
+   * Appends queued media, up to the track's readahead and `timeLimit`. Returns whether an append was made or is still
+   * running.
    */
   appendFromTrack(track: StreamTrack, buffer: MediaSourceBuffer, timeLimit = Number.NaN): boolean {
     if (buffer.isUpdating()) return true;
@@ -98,7 +98,7 @@ export class SourceBufferAppender {
 
     track.hasAppended = true;
     if (zeroed) {
-      // The platform has seen its first fragment at 0. The next pass appends the same one where it belongs.
+      // The browser has now seen a first fragment at time 0. The next pass appends the same fragment at its real time.
       buffer.abort();
       buffer.setLastInitSegment(null);
       return true;
@@ -109,7 +109,9 @@ export class SourceBufferAppender {
     return true;
   }
 
-  /** The picture that lies there plays on until the other one reaches as far: its first frame ends the old ones. */
+  /**
+   * Whether a new picture must wait until it reaches as far as the old one: its first frame cuts off the old frames.
+   */
   private isTooShort(track: StreamTrack, buffer: MediaSourceBuffer): boolean {
     const { output } = track.processor;
     const [{ info }] = output;
@@ -120,20 +122,20 @@ export class SourceBufferAppender {
     return !last.endsSegment && last.pieceEnd < oldEnd;
   }
 
-  /** What doesn't continue a segment in the middle makes the platform forget the rest of it. */
+  /** If the next chunk doesn't continue a segment that was appended in part, makes the buffer give up that segment. */
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
     const { info } = processor.output[0];
     const isOpen = this.loader.mediaSource?.isMediaSourceOpen();
     if (!lastAppended) {
-      // What the page has begun goes on elsewhere.
+      // Goes on only if the page has appended the video's beginning, and playback starts elsewhere.
       if (track.hasAppended || !track.buffered.begunEnd || !info.pieceStart) return;
       if (isOpen) buffer.abort();
       this.removeUnfinished(track, buffer, 0, 0);
       return;
     }
     if (lastAppended.endsSegment) {
-      // Else WebKit silently drops the sound of a live stream after a seek back.
+      // Without this, WebKit silently drops the sound of a live stream after a seek back.
       if (isOpen && !info.range && info.startTime < lastAppended.startTime) buffer.abort();
       return;
     }
@@ -155,8 +157,8 @@ export class SourceBufferAppender {
   }
 
   /**
-   * Playback has left a segment of the picture that is there only in part. It has to come anew: the part would be played
-   * before that, and browsers show nothing of what replaces a picture that plays.
+   * Removes an incomplete segment of the picture that playback has left. If playback came back, the old part would play
+   * while the rest arrives, and browsers don't show what replaces a picture that is playing.
    */
   private removeUnfinished(track: StreamTrack, buffer: MediaSourceBuffer, start: MediaTime, end: MediaTime): void {
     const { buffered } = track;
@@ -166,13 +168,14 @@ export class SourceBufferAppender {
   }
 
   /**
-   * A segment that is being played was begun in another format. Browsers show the old frames to their end and then none
-   * before the next segment, while the sound goes on, unless they seek into the new ones.
+   * If another format replaces the segment that is being played, browsers show the old frames to their end, and then
+   * none until the next segment. A seek into the new frames prevents that.
    */
   private restartReplacedPicture(buffer: MediaSourceBuffer): void {
     const { loader } = this;
     const getEnd = (played?: MediaSourceBuffer | null) => getRangeEndAt(played?.getBuffered(), loader.currentTime);
-    // Sound that is still to be appended would be fetched again for a seek past its end.
+    // If the audio didn't reach beyond the seek's target, it would be fetched again, though it is only waiting to be
+    // appended.
     const isNewThere =
       getEnd(buffer) > this.replacedPictureEnd + FRAME_STEP &&
       getEnd(loader.mediaSource?.audioBuffer) > loader.currentTime + 2 * FRAME_STEP;
@@ -181,7 +184,7 @@ export class SourceBufferAppender {
     if (!loader.seeking) loader.publish('seekelementrequired');
   }
 
-  /** Hides the init segment that a live segment repeats. */
+  /** Hides the init segment in a live segment if the buffer has it already. */
   private skipRedundantInit({ processor, lastAppended }: StreamTrack, buffer: MediaSourceBuffer): void {
     const { policy, manifest } = this.loader;
     const [chunk] = processor.output;
@@ -198,7 +201,7 @@ export class SourceBufferAppender {
     return !this.loader.manifest.isDynamic || info.offset === 0;
   }
 
-  /** Answers true when the media has to wait for the init segment. */
+  /** Returns true if the media has to wait for the init segment. */
   private changeInitSegment(buffer: MediaSourceBuffer, chunk: MediaChunk): boolean {
     const { manifest } = this.loader;
     const bringsItsOwn =
@@ -208,7 +211,7 @@ export class SourceBufferAppender {
     return false;
   }
 
-  /** Answers true when nothing else can be appended in this pass. */
+  /** Returns true if nothing else can be appended in this pass. */
   appendInitSegment(buffer: MediaSourceBuffer, { info }: MediaChunk): boolean {
     const { initData } = info.stream;
     if (!initData || buffer.getLastInitSegment() === initData) return false;
@@ -232,11 +235,11 @@ export class SourceBufferAppender {
     const [first] = output;
     const lastTime = this.getTimeLimit(track, timeLimit);
     const lastByte = this.getByteLimit(track);
-    // An init segment that came with the first chunk lies before it in the same block.
+    // An init segment that came with the first chunk is before it in the same block.
     const start = first.mayCarryInit ? 0 : first.range.start;
     if (first.info.pieceStart >= lastTime || start > lastByte) return null;
 
-    // Live segments are short, and stay whole.
+    // Live segments are short, so they are appended as a whole.
     const isWhole = !first.info.range || this.loader.policy.segmentAlignedAppends;
     const farthestByte = isWhole ? lastByte : Math.min(lastByte, start + this.fullBuffers.getMostBytes(track) - 1);
     let count = 1;
@@ -251,7 +254,7 @@ export class SourceBufferAppender {
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
   }
 
-  /** Roughly: sound has nearly the same byte rate everywhere. */
+  /** Estimates the last byte before `time`. That works for audio, whose byte rate is nearly constant. */
   private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
     const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
     if (!isCut) return Number.POSITIVE_INFINITY;
@@ -263,7 +266,7 @@ export class SourceBufferAppender {
     return timeLimit >= 0 ? Math.min(limit, timeLimit) : limit;
   }
 
-  /** While the live head is watched, its audio is held back at the header block that tells of it. */
+  /** While the live head is tracked, its audio is appended only up to the metadata box that describes it. */
   private getByteLimit(track: StreamTrack): number {
     const { subsegmentController, audioTrack } = this.loader;
     if (track !== audioTrack || !subsegmentController?.isTracking()) return Number.POSITIVE_INFINITY;
@@ -313,7 +316,7 @@ export class SourceBufferAppender {
     else this.reportAppendError('checked', outcome, info);
   }
 
-  /** `origin` tells which of the appends it was. */
+  /** `origin` names the kind of append that failed. */
   private reportAppendError(origin: string, outcome: AppendOutcome, fragment: FragmentInfo): void {
     const { formatSelector, mediaSource } = this.loader;
     const errorCode = ERROR_CODES[outcome] ?? 'fmt.unplayable';
@@ -337,7 +340,7 @@ function classifyException({ code, message }: DOMException): AppendOutcome {
   return OUTCOME_BY_EXCEPTION_CODE[code] ?? AppendOutcome.OtherError;
 }
 
-/** Chunks leave the queue with the last of their bytes; of one that was appended in part the rest stays. */
+/** Removes appended chunks from the queue. If a chunk was appended in part, its rest stays. */
 function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): void {
   const { output } = track.processor;
   for (const chunk of chunks) {
@@ -354,7 +357,7 @@ function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): 
   }
 }
 
-/** Null when the times can't be changed. The chunk itself keeps them. */
+/** Returns a copy that starts at time 0, or null if its times can't be changed. */
 function copyStartingAtZero({ info, buffer, range }: MediaChunk): MediaChunk | null {
   const copy = new MediaChunk(info, buffer.slice(), range);
   return setChunkStartTime(copy, 0) ? copy : null;

@@ -13,43 +13,48 @@ import { fixInitSegment } from './init-segment-fixes';
 import { TOLERANCE } from './media-changes';
 import { MediaDataProcessor } from './media-data-processor';
 
-/** A browser that throws everything away at once isn't fed at the speed of the network. */
+/**
+ * Pause before lost media is fetched again. Without it, a browser that throws everything away would be fed at the
+ * speed of the network.
+ */
 const RETURN_PAUSE_MS = 300;
-/** What lies further ahead, as part of what the browser keeps, would soon be thrown away again. */
+/**
+ * Lost media is fetched again only within this share of what the browser keeps. More would soon be thrown away again.
+ */
 const RETURN_SHARE = 0.7;
 
 /** The audio or the video of one playback, between its requests and its source buffer. */
 export class StreamTrack {
-  /** In the order in which they were started; their data reaches the processor in that order. */
+  /** In the order in which they were sent. Their data reaches the processor in the same order. */
   requests: SegmentRequest[] = [];
   readonly processor: MediaDataProcessor;
-  /** The next request continues after this piece: the last one requested, or a marker without bytes. */
+  /** The next request continues after this piece: the last one requested, or a marker of length 0. */
   nextFragment: FragmentInfo | null = null;
   lastAppended: FragmentInfo | null = null;
   previousAppended: FragmentInfo | null = null;
-  /** Where the segment lies that was last appended in part. Its own data tells it: the index may be seconds off. */
+  /** Start of the segment that was last appended in part. It is read from the data, as the index may be seconds off. */
   begunSegmentStart: MediaTime = 0;
   /** Cleared by the loader with each new media source. */
   readonly appendedFormats = new AppendedFormats();
   readonly buffered = new BufferedMedia(this);
-  /** Something was appended since the media source was attached. Kept by the loader. */
+  /** Whether anything was appended to the current media source. Set by the loader. */
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
   maxAppendedBitrate: number;
-  /** How long the last completed request took, and when it ended, in milliseconds. */
+  /** How long the last completed request took. `lastAnswerTime` is when it ended, in milliseconds. */
   lastRequestSeconds = 0;
   lastAnswerTime = 0;
   private lastReturnTime = 0;
-  /** The track follows a live head and waits for its first segment. */
+  /** Whether the track is still waiting for the first segment of the live head. */
   headPending: boolean;
   /** -1 until the first segment of the live head has arrived. */
   headSequenceNumber = -1;
-  /** Media time from which a track that follows a live head starts. */
+  /** Media time at which a track that follows a live head starts. */
   headStartTime: number;
 
   constructor(
     private readonly policy: LoaderPolicy,
-    /** What the track fetches now. The loader replaces it when another format was chosen. */
+    /** The stream that the track fetches now. The loader replaces it when it chooses another format. */
     public representation: Representation,
     mapTimestamp: TimestampMapper,
   ) {
@@ -65,7 +70,7 @@ export class StreamTrack {
     this.nextFragment = fragments[fragments.length - 1];
   }
 
-  /** Hands received data on. Only the first request may do so while it still runs. */
+  /** Passes received data on to the processor. Only the first request may do so before it is complete. */
   collectFinishedRequests(): void {
     while (this.requests[0]?.state === RequestState.Complete) {
       const request = this.requests.shift()!;
@@ -97,11 +102,12 @@ export class StreamTrack {
     }
   }
 
-  /** By now the index is known that tells the segments in these bytes. */
+  /** Splits media that was requested together with the index into segments, now that the index is known. */
   private dispatchUnindexedMedia(request: SegmentRequest, chunk: MediaChunk): void {
     const representation = getRepresentation(chunk.info);
     if (!representation.isInitialized()) {
-      // The headers came first, in the same response: they can't be read. Another format has to start anew.
+      // The headers were first in this response, so they must be unreadable. Another format has to start from the
+      // beginning.
       representation.errorCode = 'fmt.unparseable';
       this.nextFragment = null;
       return;
@@ -111,7 +117,7 @@ export class StreamTrack {
     for (const part of parts) this.dispatchSlice(request, part);
   }
 
-  /** Gives a piece of the headers to its representation. */
+  /** Passes a piece of the headers on to its representation. */
   feedSlice(chunk: MediaChunk): void {
     if (chunk.info.type === FragmentType.Init) fixInitSegment(chunk, this.policy);
     if (chunk.info.isHeaderFragment()) getRepresentation(chunk.info).processHeaderChunk(chunk);
@@ -135,7 +141,7 @@ export class StreamTrack {
     return this.representation.index.getEndTime();
   }
 
-  /** Answers where the track will continue, which is where it stands when the known data covers the time. */
+  /** Makes the next request begin at `time`, unless known data covers it already. Returns where the track continues. */
   setNextFragmentForTime(time: number): number {
     const queuedStart = this.getQueuedStartTime(time);
     if (queuedStart >= 0) return queuedStart;
@@ -145,7 +151,7 @@ export class StreamTrack {
     return next.startTime;
   }
 
-  /** Start of the segment that covers the time; NaN unless the known data leads there without a gap. */
+  /** Start of the segment at `time`; NaN unless the known pieces lead there without a gap. */
   getQueuedStartTime(time: number, lastBefore = false): number {
     if (!this.nextFragment?.length) return Number.NaN;
     const known = this.getKnownFragments();
@@ -172,18 +178,19 @@ export class StreamTrack {
     return known;
   }
 
-  /** What the browser has thrown away of the media to come is the next that is fetched. */
+  /** Fetches media next that the browser has thrown away ahead of playback. */
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());
     const isNear = lost < currentTime + RETURN_SHARE * this.buffered.memoryLimit.getSeconds();
     if (!isNear || this.headPending || nowMs() < this.lastReturnTime + RETURN_PAUSE_MS) return;
     this.lastReturnTime = nowMs();
     this.clearTrack();
-    // Some browsers cut a frame off the segment before: to fetch that again would stop its playback.
+    // Some browsers also remove the last frame of the segment before. Fetching that segment again would interrupt its
+    // playback.
     this.setNextFragmentForTime(lost + TOLERANCE);
   }
 
-  /** Up to here all media was appended, except for holes. */
+  /** All media up to this time was appended, except for holes. */
   private getFeedTime(): number {
     const waiting = this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
     const piece = waiting ?? this.nextFragment;
@@ -196,7 +203,7 @@ export class StreamTrack {
       return index.getSegmentStartTime(piece.sequenceNumber) + (waiting || !piece.length ? 0 : duration);
     }
     if (waiting) return waiting.pieceStart;
-    // A marker doesn't tell how far its segment has come.
+    // A marker doesn't say how much of its segment was requested.
     const pieces = getRepresentation(piece).getFragmentsInRange(piece);
     return pieces[pieces.length - 1].pieceEnd;
   }
@@ -206,7 +213,7 @@ export class StreamTrack {
     return fragments.every((fragment, i) => i <= index || fragments[i - 1].isAdjacentFragment(fragment));
   }
 
-  /** Bytes that are expected or wait to be appended. */
+  /** Bytes that are requested, or wait to be appended. */
   getQueuedTrackBytes(): number {
     return this.processor.getQueuedProcessorBytes() + this.getExpectedBytes();
   }
@@ -224,7 +231,7 @@ export class StreamTrack {
     this.processor.clearOutput();
   }
 
-  /** Gives up a request and all later ones. The next request continues right after what was received. */
+  /** Cancels a request and all later ones. The next request continues right after the received data. */
   dropRequest(request: SegmentRequest): void {
     const position = this.requests.indexOf(request);
     if (position < 0) {
@@ -235,7 +242,9 @@ export class StreamTrack {
     this.nextFragment = makeResumeMarker(request);
   }
 
-  /** No server has the segment: a hole as long as it takes its place, and the next one is asked for. */
+  /**
+   * Leaves out a segment that no server has. Playback gets a hole of this duration, and the next segment is requested.
+   */
   skipSegment(request: SegmentRequest, duration: number): void {
     const [lost] = request.info.fragments;
     this.dropRequest(request);
@@ -244,7 +253,7 @@ export class StreamTrack {
     this.appendedFormats.addStretch(lost.stream.info, start, start + duration);
   }
 
-  /** Gives up what runs and the segment that is there only in part, so that another format can begin it. */
+  /** Cancels the running requests and drops an incomplete segment, so that another format can begin it again. */
   restartSegment(): void {
     if (this.requests.length) this.dropRequest(this.requests[0]);
     if (!this.nextFragment) return;
@@ -252,7 +261,7 @@ export class StreamTrack {
     const { output } = this.processor;
     while (output[output.length - 1]?.info.isSameFragment(piece)) output.pop();
     const { type, stream, range, sequenceNumber, startTime } = piece;
-    // The first one comes in one answer with the headers.
+    // The first segment of a video is requested together with the headers.
     const isFirst = !startTime && !this.lastAppended;
     this.nextFragment = isFirst ? null : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
   }
@@ -286,21 +295,21 @@ export class StreamTrack {
     );
   }
 
-  /** The media known so far ends within the window after the time. */
+  /** Whether the known media ends within `windowSeconds` after `time`. */
   bufferedEndWithin(time: number, windowSeconds: number): boolean {
     const last = this.processor.peekLastOutput()?.info ?? this.lastAppended;
     return !!last && !last.endOfStream && last.pieceEnd > time && last.pieceEnd < time + windowSeconds;
   }
 
-  /** The next segment has left the live window. */
+  /** Whether the next segment has already left the live window. */
   isNextBeforeWindow(): boolean {
     const number = this.nextFragment?.sequenceNumber ?? -1;
     return number !== -1 && number < this.representation.index.getFirstSegmentNumber();
   }
 
   /**
-   * Only the received data tells the number of a segment that was asked for as the live head. In place of one that was
-   * never made, the server sends a later one.
+   * Corrects the number of the next segment by that of the last received one. The number of the live head is known only
+   * from its data, and the server skips segments that were never made.
    */
   fixNextSequenceNumber(): void {
     const { nextFragment } = this;
@@ -330,12 +339,12 @@ function isSamePiece(piece: FragmentInfo, other: FragmentInfo | null): boolean {
   );
 }
 
-/** Pieces of one segment, which for segments in one file must also end at the same byte. */
+/** Whether both are pieces of one segment. In a file they must also end at the same byte. */
 function isSameEnd(fragment: FragmentInfo, other: FragmentInfo | undefined): boolean {
   return fragment.isSameFragment(other, getRepresentation(fragment).isRangeIndexed());
 }
 
-/** `entry` is a part of what `fragment` fetches. */
+/** Whether `entry` is a part of what `fragment` fetches. */
 function covers(fragment: FragmentInfo, entry: FragmentInfo): boolean {
   if (entry.stream !== fragment.stream) return false;
   const start = fragment.offset;
@@ -352,7 +361,7 @@ function covers(fragment: FragmentInfo, entry: FragmentInfo): boolean {
   );
 }
 
-/** Where the track goes on after a dropped request; null when it has to find its place anew. */
+/** Marks where the track continues after a dropped request. Null if it has to find its place again. */
 function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
   const [first] = request.info.fragments;
   const received = request.slicer?.lastDelivered;

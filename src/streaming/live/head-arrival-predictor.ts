@@ -1,7 +1,7 @@
 import type { SegmentRecord } from '../../media/segments/segment-index';
 import type { LoaderPolicy } from '../loader-policy';
 
-/** What the predictor reads of the index of a live stream. */
+/** The members of a live stream's index that the predictor uses. */
 interface LiveIndex {
   readonly targetDuration: number;
   readonly segments: readonly SegmentRecord[];
@@ -15,10 +15,10 @@ export enum SegmentState {
   Complete = 2,
 }
 
-/** The server publishes a segment this long after its first part is made. */
+/** The server publishes a segment this many seconds after its first part was made. */
 const PUBLISHING_SECONDS = 0.2;
 
-/** Tells when a live segment's bytes can be expected, so that waiting for the encoder doesn't count as a slow network. */
+/** Predicts when a live segment arrives, so that waiting for the encoder doesn't count as a slow network. */
 export class HeadArrivalPredictor {
   constructor(
     private readonly policy: LoaderPolicy,
@@ -45,13 +45,13 @@ export class HeadArrivalPredictor {
       : SegmentState.Growing;
   }
 
-  /** Clock time at which the segment is published; `start` is when its request was sent. */
+  /** Clock time at which the segment is published. `start` is when it was requested. */
   getAvailableTime(sequenceNumber: number, start: number, now: number): number {
     if (this.isSegmentPublished(sequenceNumber)) return now;
     return start + 1000 * (this.index.targetDuration + (this.policy.subfragmentedFmp4 ? PUBLISHING_SECONDS : 0));
   }
 
-  /** Clock time at which the segment has arrived as far as the server makes it. */
+  /** Clock time by which the server has probably made the whole segment. */
   getExpectedArrivalTime(sequenceNumber: number, start: number, now: number, headm: number): number {
     const state = this.getSegmentState(sequenceNumber, headm);
     if (state === SegmentState.Complete) return now;

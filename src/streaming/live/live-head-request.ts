@@ -6,7 +6,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import type { MediaTransport } from '../requests/media-transport';
 import { isStreamedMp4Response } from '../requests/streamed-responses';
 
-/** A live segment that isn't made yet is asked for again after this share of its length. */
+/** A live segment that isn't made yet is requested again after this share of its length. */
 const RETRY_SHARE = 0.25;
 
 interface LiveRequest {
@@ -15,7 +15,7 @@ interface LiveRequest {
   readonly transport: MediaTransport | null;
 }
 
-/** The request fetches a segment that the server is still making; assumed until the response headers tell. */
+/** Whether the request fetches a segment that is still being made. True until the response headers say otherwise. */
 export function isLiveHeadRequest({ policy, info, transport }: LiveRequest): boolean {
   if (!policy.subfragmentedFmp4 || info.headm > 0) return false;
   if (!transport?.hasHeaders()) return true;
@@ -38,7 +38,7 @@ export function chooseTimingMode(request: LiveRequest): TimingMode {
   return info.fragments[0].stream.info.video ? TimingMode.PacketTrain : TimingMode.Unmeasured;
 }
 
-/** 0 unless the segment belongs to the future of a live stream. */
+/** Returns 0 unless this is a segment of a live stream that isn't made yet. */
 export function getSecondsUntilRetry({ stream: { index }, sequenceNumber }: FragmentInfo): number {
   if (!(index instanceof LiveSegmentIndex)) return 0;
   const isMade = sequenceNumber >= 0 && sequenceNumber <= index.getLastSegmentNumber();

@@ -5,36 +5,39 @@ import type { StreamingExperiments, StreamingVideoData } from '../streaming-host
 export enum LiveMode {
   WithDvr = 1,
   WithoutDvr = 2,
-  /** Shows the stream as it comes in, to those who make it. */
+  /** For the makers of the stream: shows it as it comes in. */
   Monitor = 3,
 }
 
-/** Live streams of these ids try out other distances to the live head. */
+/** The live stream with this id tries out another distance to the live head. */
 export const JUMBO_CONTENT_ID = 21530001;
 export const SECOND_JUMBO_CONTENT_ID = 21530000;
 
-/** How close to the live head a playback stays, and how that adapts to the network. */
+/** Settings for how far playback stays behind the live head, and how that adapts to the network. */
 export class LiveReadaheadSettings {
   minReadaheadSegments = 1;
   minReadaheadSeconds = 0;
   maxReadaheadSeconds = Number.POSITIVE_INFINITY;
-  /** Least time between two samples of the buffer's health. */
+  /** Minimum time between two samples of how much is buffered. */
   sampleIntervalMs = 0;
-  /** The readahead may grow. */
+  /** Whether the readahead may grow. */
   adaptiveReadahead = true;
-  /** How far behind the playable live edge still counts as live. */
+  /** Playback still counts as live up to this many segments behind the playable live edge. */
   allowableDriftSegments = 2;
   liveMode = LiveMode.WithDvr;
-  /** The segment in the making can't be streamed to this player, so one segment more is kept. */
+  /** Whether this player can't receive a segment while it is being made. It then stays one more segment behind. */
   impedanceMismatch = false;
-  /** How long the server may wait for a fragment, sent with requests for the head; null leaves it to the server. */
+  /**
+   * How long the server may wait for a fragment before it answers a request for the live head. Null leaves that to the
+   * server.
+   */
   nonStreamingMffaMs: number | null = null;
-  /** Adapts to how fast media loads instead of to how much is buffered. */
+  /** Whether the readahead adapts to how fast media loads, instead of how much is buffered. */
   newReadaheadMethod = false;
 
-  // Of the newer method:
+  // For `newReadaheadMethod`:
   minLoadingRatioSamples = 50;
-  /** So many of the smallest samples are averaged. */
+  /** This many of the smallest samples are averaged. */
   averagedLoadingRatioSamples = 10;
   loadingRatioTimespanMs = 30_000;
   loadingRatioAdjustFactor = 0.9;
@@ -47,7 +50,7 @@ type NumericSetting = {
   [K in keyof LiveReadaheadSettings]: LiveReadaheadSettings[K] extends number ? K : never;
 }[keyof LiveReadaheadSettings];
 
-/** Each flag other than 0 replaces its setting. */
+/** Each flag replaces its setting, unless it is 0. */
 const NUMERIC_FLAGS: readonly (readonly [flag: string, setting: NumericSetting])[] = [
   ['html5_minimum_readahead_seconds', 'minReadaheadSeconds'],
   ['html5_maximum_readahead_seconds', 'maxReadaheadSeconds'],

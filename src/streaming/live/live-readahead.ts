@@ -14,7 +14,7 @@ const DEFAULT_SEGMENT_SECONDS = 5;
 const DEFAULT_READAHEAD_SEGMENTS = 3;
 const MAX_READAHEAD_SEGMENTS = 8;
 const MAX_BUFFER_SAMPLES = 50;
-/** The first time updates after a change say nothing yet. */
+/** This many time updates after a change of the readahead are ignored: they say nothing yet. */
 const IGNORED_TICKS = 2;
 const HEALTHY_BUFFER_SECONDS = 1;
 
@@ -23,7 +23,7 @@ interface LoadingRatioSample {
   readonly ratio: number;
 }
 
-/** What of the live stream can be played. `useDataEnd`: up to its newest media. */
+/** The part of the live stream that can be played. With `useDataEnd`, it reaches to the newest media. */
 interface SeekableRange {
   getSeekableStart(): PlayerTime;
   getSeekableEnd(useDataEnd: boolean): PlayerTime;
@@ -35,19 +35,19 @@ interface ReadaheadReceiver {
 
 type LiveReadaheadEvents = {
   livestatusshift: [within: boolean];
-  /** The playback statistics report it. */
+  /** Reported in the playback statistics. */
   readaheadchange: [seconds: number];
   ctmp: [key: string, value: string];
 };
 
-/** Holds how far a live playback stays behind the live head, in whole segments, and adapts it. */
+/** Decides how many segments playback stays behind the live head, and adapts that to the network. */
 export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   readonly settings: LiveReadaheadSettings;
   readaheadSegments: number;
-  /** The playback follows the live head. */
+  /** Whether playback follows the live head. */
   peggedToLive: boolean;
   withinLiveWindow = false;
-  /** Seconds that were buffered ahead. */
+  /** How many seconds were buffered ahead, at different times. */
   private bufferSamples: number[] = [];
   private loadingRatios: LoadingRatioSample[] = [];
   private tickCount = 0;
@@ -75,7 +75,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return impedanceMismatch ? segments + 1 : segments;
   }
 
-  /** The upper bound wins. */
+  /** If the bounds cross, the upper one wins. */
   clampReadaheadSegments(segments: number): number {
     const { minReadaheadSegments, minReadaheadSeconds, maxReadaheadSeconds } = this.settings;
     const segmentSeconds = this.getSegmentDuration();
@@ -97,7 +97,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return Math.max(seekable.getSeekableEnd(true) - this.getReadaheadSeconds(), seekable.getSeekableStart());
   }
 
-  /** Coming back takes one segment more than staying, so that the answer doesn't flicker. */
+  /** Playback must be one segment closer to become live again than to stay live, so that the result doesn't flicker. */
   isWithinLiveWindow(time: PlayerTime): boolean {
     const { allowableDriftSegments } = this.settings;
     const drift = this.withinLiveWindow ? allowableDriftSegments : Math.max(0, allowableDriftSegments - 1);
@@ -112,7 +112,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.peggedToLive;
   }
 
-  /** Only a monitor can leave the live head; pausing outside the window does it. */
+  /** Only a monitor can stop following the live head: it does so when it is paused outside the live window. */
   updatePeggedToLive(time: PlayerTime, isPlaying: boolean): void {
     if (this.settings.liveMode !== LiveMode.Monitor) return;
     const isWithin = this.isWithinLiveWindow(time);
@@ -127,7 +127,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.publish('livestatusshift', isWithin);
   }
 
-  /** For every time update near the live head: the seconds buffered ahead of it. */
+  /** Call at every time update near the live head, with the seconds that are buffered ahead. */
   recordBufferSample(secondsAhead: number): void {
     const now = nowMs();
     this.tickCount++;
@@ -144,7 +144,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.settings.adaptiveReadahead ? this.clampReadaheadSegments(readaheadSegments + 1) : readaheadSegments;
   }
 
-  /** For every time update: above 1, media arrives faster than it plays. */
+  /** Call at every time update. A ratio above 1 means that media arrives faster than it plays. */
   recordLoadingRatio(ratio: number): void {
     const now = nowMs();
     this.pruneLoadingRatioSamples(now);
@@ -156,7 +156,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.loadingRatios = this.loadingRatios.filter(({ time }) => time >= oldest);
   }
 
-  /** Moves the readahead by at most one segment. Answers whether it changed. */
+  /** Changes the readahead by at most one segment. Returns whether it has changed. */
   adjustAdaptiveReadahead(): boolean {
     this.pruneLoadingRatioSamples(nowMs());
     if (this.loadingRatios.length < this.settings.minLoadingRatioSamples) return false;
@@ -178,7 +178,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.clampReadaheadSegments(baseReadaheadSegments + change);
   }
 
-  /** For every seek to the live head, where a change of the readahead doesn't show. */
+  /** Call at every seek to the live head: there, a change of the readahead isn't noticed. */
   refreshLiveReadahead(loader: ReadaheadReceiver): void {
     if (this.settings.newReadaheadMethod) {
       if (this.adjustAdaptiveReadahead()) this.publish('readaheadchange', this.getReadaheadSeconds());
@@ -188,7 +188,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.sendToLoader(loader);
   }
 
-  /** Also due when the loader is created. */
+  /** Call also when the loader was created. */
   sendToLoader(loader: ReadaheadReceiver): void {
     const { nonStreamingMffaMs } = this.settings;
     loader.setLiveReadahead(this.readaheadSegments, this.getAllowableDriftSeconds(), nonStreamingMffaMs ?? Number.NaN);

@@ -10,20 +10,20 @@ import type { LoaderPolicy } from '../loader-policy';
 
 export interface LiveSegmentListener {
   onSegment(segment: SegmentRecord): void;
-  /** The segment is still arriving; its duration is a guess. */
+  /** The segment is still arriving, so its duration is a guess. */
   onPlaceholder(segment: SegmentRecord): void;
   onPlaceholderRollback(segment: SegmentRecord): void;
   onCuepoint(cuepoint: Cuepoint, sequenceNumber: number): void;
 }
 
-/** Reads the metadata that the segments of a live stream carry, and tells what it says of each segment. */
+/** Reads the metadata in the segments of a live stream, and reports each segment to a listener. */
 export class LiveSegmentReporter {
-  /** Of the segment that is being received. */
+  /** Metadata of the segment that is being received. */
   private metadata: LiveSegmentMetadata | null = null;
-  /** The current segment may still be announced before its end. */
+  /** Whether the current segment may still be announced before it is complete. */
   private placeholderPending = false;
   private placeholder: SegmentRecord | null = null;
-  /** Asked for, but never made: the server has sent a later one. */
+  /** Number of a segment that was requested, but never made: the server has sent a later one. Else -1. */
   private missingNumber = -1;
 
   constructor(
@@ -36,7 +36,7 @@ export class LiveSegmentReporter {
     if (this.metadata) info.applyLiveMetadataToFragment(this.metadata);
   }
 
-  /** `received` is the chunk's piece as it was before its times were rewritten. */
+  /** `received` describes the chunk before its timestamps were rewritten. */
   followChunk(chunk: MediaChunk, received: FragmentInfo, request: SegmentRequestInfo): void {
     if (isSequencedSegmentStart(chunk)) this.startSegment(chunk, received);
     const segment = this.metadata && this.reportSegment(chunk, this.metadata);
@@ -69,7 +69,8 @@ export class LiveSegmentReporter {
     this.placeholder = null;
     const { startTime, duration } = this.takeTiming(chunk);
     const { missingNumber } = this;
-    // Listed without length, it tells that nothing will ever lie there: playback goes on behind the hole.
+    // A segment that was never made is listed with duration 0. So playback knows that the hole stays empty, and jumps
+    // over it.
     if (missingNumber >= 0) {
       this.listener.onSegment(
         new SegmentRecord(missingNumber, startTime, 0, metadata.ingestionTime, `sq/${missingNumber}`),
@@ -98,7 +99,7 @@ export class LiveSegmentReporter {
     }
   }
 
-  /** The request that brought the current segment was dropped. */
+  /** Call when the request for the current segment was dropped. */
   reset(): void {
     this.placeholderPending = false;
     if (this.placeholder && !this.policy.noPlaceholderRollbacks) this.listener.onPlaceholderRollback(this.placeholder);

@@ -8,8 +8,8 @@ import type { LoaderContext } from '../loader-context';
 const START_MARGIN_SECONDS = 0.1;
 
 /**
- * Live streams without a list of segments: learns the segments from the received data, and makes audio and video begin
- * at the same one.
+ * For live streams without a list of segments: learns the segments from the received data, and makes audio and video
+ * begin at the same one.
  */
 export class ManifestlessSync {
   constructor(private readonly loader: LoaderContext) {}
@@ -35,7 +35,8 @@ export class ManifestlessSync {
     const { manifest } = this.loader;
     const isVideo = this.isVideo(track);
     if (!manifest.addSegmentToStreams(segment, isVideo) || !isVideo) return;
-    // The sound may still be on its way. A seek has to look for it in the same place.
+    // The audio of this segment may not have arrived yet. It is listed anyway, so that a seek looks for it in the same
+    // place.
     manifest.addSegmentToStreams({ ...segment, isInterpolated: true }, false);
     this.requestSyncSeek(segment.startTime, segment.endTime);
   }
@@ -56,7 +57,7 @@ export class ManifestlessSync {
     const other = this.loader.getOtherTrack(track);
     const { sequenceNumber } = track.processor.output[0].info;
     if (isPlaceholderFormat(other.representation.info)) {
-      // Nothing of it will ever come, so that it goes where this one goes.
+      // The other track has no media, so it takes over this track's head segment.
       other.headPending = false;
       other.headSequenceNumber = sequenceNumber;
     }
@@ -77,7 +78,10 @@ export class ManifestlessSync {
     this.requestSyncSeek(startTime, Math.min(...tracks.map(getHeadEnd)));
   }
 
-  /** The server had moved on between the two requests for the live head. */
+  /**
+   * Makes the track begin at the same segment as the other one. The live head had moved on between their first
+   * requests.
+   */
   private realignTrack(track: StreamTrack, actual: number, target: number): void {
     this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));
     this.restartTrackAtSequence(track, target);
@@ -89,13 +93,13 @@ export class ManifestlessSync {
     track.clearTrack();
     track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
     track.processor.pendingStartTime = track.headStartTime;
-    // The request after this piece fetches the wanted segment.
+    // The request after this number fetches the wanted segment.
     track.nextFragment!.sequenceNumber = sequenceNumber - 1;
   }
 
   /**
-   * Later, so that the pass that found the start can end first. Playback that stands before `endTime` already has its
-   * place in the new media.
+   * Requests a seek to the common start, but only after the current pass has ended. Playback that is already between
+   * `startTime` and `endTime` needn't seek.
    */
   private requestSyncSeek(startTime: number, endTime: number): void {
     Promise.resolve().then(() => {
@@ -109,7 +113,7 @@ export class ManifestlessSync {
     });
   }
 
-  /** Tells the statistics once whether the stream comes as its policy expects. */
+  /** Reports to the statistics, once, whether the stream arrives in the way that the policy expects. */
   reportStreamability(): void {
     const { policy, videoTrack } = this.loader;
     const metadata = videoTrack.processor.peekFirstOutput()?.liveMetadata;

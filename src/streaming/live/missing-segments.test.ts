@@ -8,7 +8,7 @@ import type { SegmentRequest } from '../requests/segment-request';
 import { makeLiveStream } from '../test-streams';
 import { MissingSegments } from './missing-segments';
 
-test('a question about the live head takes the sound no turn that has failed for a while', () => {
+test('asking for the live head does not delay the next try of audio that has failed', () => {
   const representation = makeLiveStream();
   representation.urlFallback.failureCount = 4;
   const asked: number[] = [];

@@ -9,24 +9,27 @@ import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 
-/** Answers of a server that doesn't have the segment. */
+/** Status codes of a server that doesn't have the segment. */
 const NOT_THERE: readonly number[] = [204, 404, 410];
-/** With less media ahead, playback gives a lost segment up. */
+/** If less than this is left to play, a lost segment is skipped. */
 const LOW_BUFFER_SECONDS = 8;
 const EMPTY_BUFFER_SECONDS = 1;
-/** With so many lost ones in a row, nothing is left of that part of the stream. */
+/** If more segments than this are lost in a row, playback jumps to the live head. */
 const MAX_LOST = 5;
-/** After so many segments' time without one, the server is asked where the head is. */
+/** If no live head was reported for the length of this many segments, the server is asked for it. */
 const HEAD_UPDATE = 1.5;
-/** Seconds after which nobody knows any more where it was. */
+/** After this many seconds, the last reported live head is out of date. */
 const HEAD_MEMORY = 30;
-/** Milliseconds at the end of all media after which the broadcast may be over. Each further time takes twice as long. */
+/**
+ * If playback has waited this many milliseconds for new live media, the broadcast may be over. The next report takes
+ * twice as long.
+ */
 const FIRST_SILENCE = 30_000;
 const LONGEST_SILENCE = 300_000;
 
 /**
- * Live segments that the servers don't have. Either they aren't made yet, and playback waits for them, however long the
- * encoder is silent; or they are lost, and playback goes over the hole.
+ * Handles live segments that the servers don't have. If a segment isn't made yet, playback waits for it, however long
+ * that takes. If it is lost, playback jumps over the hole.
  */
 export class MissingSegments {
   private readonly lostCounts = new Map<StreamTrack, number>();
@@ -47,16 +50,13 @@ export class MissingSegments {
     this.silenceEnd = Number.NaN;
   }
 
-  /**
-   * The segment isn't made yet, as far as the server says. One that holds its answer until there is something would never
-   * say so.
-   */
+  /** Whether the server says that the segment isn't made yet. A timeout doesn't count as such an answer. */
   isAwaited({ info, isTooEarly, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [{ sequenceNumber, stream }] = info.fragments;
     const { index } = stream;
     if (!(index instanceof LiveSegmentIndex) || sequenceNumber <= index.getLastSegmentNumber()) return false;
     const age = index.getHeadAge();
-    // Servers also say that it is too early for one that never comes.
+    // A server may say "too early" even for a segment that never comes, so the live head is checked.
     if (age > HEAD_UPDATE * index.targetDuration) this.askForHead(1000 * HEAD_UPDATE * index.targetDuration);
     if (age > HEAD_MEMORY && !isTooEarly) return false;
     if (secondsLeft < EMPTY_BUFFER_SECONDS) this.noteSilence();
@@ -73,7 +73,7 @@ export class MissingSegments {
     }
   }
 
-  /** Mostly, any answer tells where it is. That of the sound is the smallest. */
+  /** Asks the server where the live head is. Nearly any answer reports that, and that of the audio is the smallest. */
   private askForHead(pause: number): void {
     const state = this.headRequest?.state ?? RequestState.Disposed;
     const isAsked = state > RequestState.Disposed && state < RequestState.Complete;
@@ -83,13 +83,13 @@ export class MissingSegments {
     const { representation } = isPlaceholderFormat(audioTrack.representation.info) ? videoTrack : audioTrack;
     const info = new SegmentRequestInfo([new FragmentInfo(FragmentType.Probe, representation)], '');
     info.headm = 0;
-    // The sound itself is asked for as soon as it would be without this.
+    // Has a failure count of its own, so that it doesn't delay requests for the sound.
     info.urlFallback = new MediaUrlFallback(representation.urlFallback.primary);
     this.headRequest = this.scheduler.startSegmentRequest(info);
     this.scheduler.keepUnqueued(this.headRequest);
   }
 
-  /** Then no format of the picture is to blame. */
+  /** Whether the audio of this segment is missing, too. Then the video format isn't at fault. */
   isSoundMissing({ info }: SegmentRequest): boolean {
     const { audioTrack, manifest } = this.loader;
     const { nextFragment, representation } = audioTrack;
@@ -98,7 +98,7 @@ export class MissingSegments {
     return manifest.isLive && (isFailing || sequenceNumber === this.lostNumber);
   }
 
-  /** The servers have no such segment, although it was made. While the buffer lasts, it may still turn up. */
+  /** Whether the servers don't have a segment that was made. While enough is buffered, it may still turn up. */
   isLost({ info, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [{ sequenceNumber, stream }] = info.fragments;
     const isMade = sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
@@ -115,7 +115,7 @@ export class MissingSegments {
     if (lostCount > MAX_LOST) {
       lostCounts.clear();
       track.dropRequest(request);
-      // The hole may reach beyond the place that this leads to.
+      // There may be a hole at the live head, too. Then the player seeks once more, to where both tracks begin.
       loader.syncSeekPending ||= loader.manifest.isManifestless && loader.policy.manifestlessSynchronized;
       loader.publish('seekplayerrequired', Number.POSITIVE_INFINITY);
     } else {

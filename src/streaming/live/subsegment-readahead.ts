@@ -16,21 +16,24 @@ interface TrackedSegment {
   readonly fragment: FragmentInfo;
 }
 
-/** Why a seek into the segment was made or not. */
+/** Why the player seeks into the segment or not. The letters appear in reports. */
 type Verdict = 's' | 'n' | 'y' | 't' | 'ns';
 
 const getClockSeconds = () => nowMs() / 1000;
 const toMsText = (seconds: number) => Math.round(seconds * 1000).toString();
 
 /**
- * Watches how fast the newest segment of a live stream arrives while it is still being made. When it comes too slowly,
- * playback goes on from a time inside that segment that has arrived already.
+ * Watches how fast the newest segment of a live stream arrives while it is still being made. If it is too slow,
+ * playback goes on within that segment, at a time that has already arrived.
  */
 export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, value: string, once: boolean] }> {
   allowableDriftSeconds = Number.NaN;
-  /** How long the server may wait for a fragment of the head; NaN leaves it to the server. */
+  /**
+   * How long the server may wait for a fragment before it answers a request for the live head. NaN leaves that to the
+   * server.
+   */
   mffaMs = Number.NaN;
-  // Seconds of the clock; NaN while nothing is tracked.
+  // Clock times in seconds; NaN while no segment is tracked.
   trackingStart = Number.NaN;
   lastCheckTime = Number.NaN;
   timedOut = false;
@@ -48,7 +51,7 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
     super();
   }
 
-  /** The faster the network, the longer the server may gather data before it answers. */
+  /** Sets how long the server may gather data before it answers: the faster the network, the longer. */
   setSubsegmentRepresentation({ info, index }: Representation): void {
     if (!this.policy.subsegmentMffa) return;
     const { subsegmentTargetBufferHealth, subsegmentTimeoutSeconds } = this.policy;
@@ -77,7 +80,9 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
     this.timedOut = false;
   }
 
-  /** Answers the time to seek to, NaN to stay. `bufferedEnd` is the end of the buffered video, NaN for none. */
+  /**
+   * Returns the time to seek to, or NaN to stay. `bufferedEnd` is the end of the buffered video, NaN if there is none.
+   */
   checkSubsegmentProgress(bufferedEnd: number): number {
     const { tracked } = this;
     if (!tracked) return Number.NaN;
@@ -109,7 +114,7 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
     return speed < this.policy.subsegmentMinLoadSpeed;
   }
 
-  /** The media time at the wanted distance from the live edge, as far as it has arrived. */
+  /** The media time at the wanted distance from the live edge. If the segment is slow, not beyond what has arrived. */
   private chooseTarget(
     { metadata, fragment }: TrackedSegment,
     now: number,

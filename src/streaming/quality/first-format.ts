@@ -1,23 +1,28 @@
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 
-// With which picture a video begins. The page's early picture and the player both ask here: so the player goes on with what
-// shows.
+// Chooses the format of a video's first picture. The page's early picture and the player both use these functions, so
+// that the player goes on with the picture that already shows.
 
-/** What the choice goes by: of a format of the player, or of one that the page has only read about. */
+/**
+ * The members on which the choice depends. Formats of the player have them, and so do those that the page has only read
+ * about.
+ */
 interface PictureFormat {
   readonly video: { readonly height: number; readonly qualityHeight: number } | null;
 }
-/** By codec family. */
+/** Formats by codec family. */
 type FormatGroups = ReadonlyMap<string, readonly PictureFormat[]>;
 
 /** Oversized formats that only spherical and live videos need. */
 const OVERSIZED_ITAGS = ['304', '266'];
-/** A family whose pictures are so much smaller than another's comes after it. */
+/** If another family's pictures are taller by more than this factor, a family is moved back. */
 const SMALL_FACTOR = 1.5;
 
 export const isOversized = (itag: string | number) => OVERSIZED_ITAGS.includes(String(itag));
 
-/** Moves families back whose pictures are much smaller than those of another. H.264 stays where it comes first. */
+/**
+ * Moves families back whose pictures are much smaller than those of another. If H.264 comes first, nothing is moved.
+ */
 export function rankBySize(families: string[], groups: FormatGroups): string[] {
   if (families[0] === 'h') return families;
   const getHeight = (family: string) => Math.max(...groups.get(family)!.map(({ video }) => video!.height));
@@ -26,7 +31,9 @@ export function rankBySize(families: string[], groups: FormatGroups): string[] {
   return [...families.filter((family) => !isSmall(family)), ...families.filter(isSmall)];
 }
 
-/** The first family that has the preset quality, else the one that comes closest: from below, if any does. */
+/**
+ * The first family with the preset quality. If none has it, the one with the closest quality, preferably a lower one.
+ */
 export function findClosestFamily(families: readonly string[], groups: FormatGroups, preset: QualityName): string {
   const wanted = qualityHeights[preset];
   if (!wanted) return families[0];
@@ -38,7 +45,7 @@ export function findClosestFamily(families: readonly string[], groups: FormatGro
   return families[distances.indexOf(Math.min(...distances))];
 }
 
-/** The best format up to this height, else the lowest one; 0 sets no limit. Formats come best first. */
+/** The best format up to this height, or else the lowest one; 0 sets no limit. `formats` must be sorted, best first. */
 export function findNearestFormat<Format extends PictureFormat>(formats: readonly Format[], maxHeight: number): Format {
   return formats.find(({ video }) => !maxHeight || video!.qualityHeight <= maxHeight) ?? formats[formats.length - 1];
 }

@@ -3,8 +3,8 @@ import type { LoaderContext } from '../loader-context';
 import type { SegmentRestart } from './segment-restart';
 
 /**
- * Before a picture is there, at the beginning and after a seek: a format that the network turns out not to carry is left
- * while its answer still arrives. The picture would come late, and stop at once.
+ * Until the first picture shows, also after a seek: if the network is too slow for the requested format, switches to a
+ * lower one while the answer still arrives. The first format would come late, and then stall.
  */
 export class FirstPictureRule {
   constructor(
@@ -23,7 +23,7 @@ export class FirstPictureRule {
     this.restart.beginAnew();
   }
 
-  /** None while the network may carry what is being fetched. */
+  /** Undefined while the network may be fast enough for what is being fetched. */
   private findLowerFormat(): MediaFormat | undefined {
     const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const fetched = videoTrack.requests[0].info.fragments[0].stream.info;

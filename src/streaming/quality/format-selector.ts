@@ -20,14 +20,17 @@ import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
 
 const FAILURE_MEMORY_MS = 60_000;
-/** More restarts than this drop a format. */
+/** A format isn't used any more if playback had to restart with it more often than this. */
 const MAX_RESTARTS = 4;
-/** Plain formats that every device and server copes with. */
+/** Simple formats that every device and server can handle. */
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
-/** Scripts may come more slowly than media: only a network that seems this much too thin is believed to be. */
+/**
+ * Scripts may arrive more slowly than media. So a network counts as too slow only if even this many times their rate
+ * isn't enough.
+ */
 const CERTAIN_FACTOR = 2;
-/** Headroom of a format that begins with nothing in reserve. */
+/** Spare bandwidth that a format needs if nothing is buffered, as a factor. */
 const FRESH_START_FACTOR = 1.2;
 
 export interface FormatChoice {
@@ -42,25 +45,25 @@ export class FormatSelector {
   /** Video formats to choose from, lowest byte rate first. */
   ladder: MediaFormat[] = [];
   ladderIndex = 0;
-  /** What the tracks fetch next. */
+  /** The formats that the tracks fetch next. */
   targetVideo: Representation | null = null;
   targetAudio: Representation | null = null;
-  /** What was requested last. */
+  /** The formats that were requested last. */
   currentVideo: Representation | null = null;
   currentAudio: Representation | null = null;
-  /** Reason that the next reported choice will carry. */
+  /** The reason that is reported with the next choice. */
   pendingReason: QualityReason = 'i';
-  /** All of the sound is there: the picture has the network to itself. */
+  /** Whether all of the audio was fetched, so that the video has the network to itself. */
   isSoundFetched = false;
-  /** A choice for another video format was made. */
+  /** Whether another video format than the current one was ever chosen. */
   switchChosen = false;
-  /** A relaxed constraint made the target better than what is being fetched. */
+  /** Whether a better format has become available than the one being fetched. */
   upgradePending = false;
-  /** -1 lets the next evaluation switch at once. */
+  /** In milliseconds. -1 allows the next evaluation to switch at once. */
   private lastSwitchTime = -1;
-  /** When the format that failed last returns to the ladder, in milliseconds. */
+  /** When the format that failed last may be used again, in milliseconds. */
   private restEnd = Number.POSITIVE_INFINITY;
-  /** Segment from which byte rates are looked up; -1 while the target has no segments. */
+  /** Number of the segment from which on byte rates are looked up; -1 while the target has no segments. */
   private rateWindowStart = 0;
   private readonly rateCache = new Map<string, number>();
 
@@ -71,7 +74,7 @@ export class FormatSelector {
     private readonly formatSet: FormatSet,
   ) {}
 
-  /** Answers a choice when the constraint switches the format at once. */
+  /** Returns a choice if the constraint switches the format at once. */
   setQualityConstraint(constraint: QualityConstraint, trigger: QualityReason): FormatChoice | null {
     if (qualityConstraintsEqual(constraint, this.constraint)) return null;
     let reason = this.policy.reasonReportingMigration ? constraint.reason : trigger;
@@ -125,7 +128,7 @@ export class FormatSelector {
     const all = this.formatSet.videoInfos;
     const allowed = all.filter((format) => allowsFormat(constraint, format));
     if (!allowed.length) allowed.push(findNearestFormat(all, constraint.maxHeight));
-    // Formats that failed are tried again before any beyond the constraint.
+    // If all allowed formats have failed, they are tried again. Others are never used instead.
     const usable = isLocked(constraint) ? [] : this.dropFailingFormats(allowed);
     this.ladder = this.thinLadder(usable.length ? usable : allowed);
     this.policy.raiseLimitsForFormat(this.ladder[this.ladder.length - 1]);
@@ -146,7 +149,10 @@ export class FormatSelector {
     return safe.length ? safe : usable;
   }
 
-  /** Sorts the formats and drops those that cost more than a neighbour without being larger, or hardly differ from it. */
+  /**
+   * Sorts the formats by byte rate. Drops those that cost more than a neighbour without being larger, or hardly differ
+   * from it.
+   */
   private thinLadder(formats: MediaFormat[]): MediaFormat[] {
     const ladder = formats.slice().sort((a, b) => this.getFormatByteRate(a) - this.getFormatByteRate(b));
     for (let i = 1; i < ladder.length; ) {
@@ -160,7 +166,10 @@ export class FormatSelector {
     return ladder;
   }
 
-  /** What the format needs in the coming seconds, else on average, else as declared. */
+  /**
+   * The byte rate that the format needs in the coming seconds. If that is unknown, its average rate, or else the
+   * declared one.
+   */
   getFormatByteRate(format: MediaFormat): number {
     const cached = this.rateCache.get(format.id);
     if (cached) return cached;
@@ -176,7 +185,7 @@ export class FormatSelector {
     return index.getPeakByteRate(this.rateWindowStart, PEAK_WINDOW_SECONDS);
   }
 
-  /** Takes the format with the id, else the default audio track's, else the best. */
+  /** Chooses the format with this id, or else that of the default audio track, or else the best one. */
   selectAudioTrack(formatId?: string | null): void {
     const formats = this.formatSet.audioInfos;
     const chosen = formatId ? this.manifest.streams[formatId] : undefined;
@@ -185,9 +194,9 @@ export class FormatSelector {
     this.chooseAudioFormat();
   }
 
-  /** The best audio, or the second best where the better one would cost the picture its quality. */
+  /** Chooses the best audio, or the second best if the best would cost the picture its quality. */
   chooseAudioFormat(): void {
-    // Formats of a named track are other languages, not other qualities.
+    // The formats of a named track differ in language, not in quality.
     if (!this.targetAudio || this.targetAudio.info.languageInfo) return;
     const [best, second] = this.formatSet.audioInfos;
     this.targetAudio = this.getRepresentation(second && this.isAudioTooDear(best) ? second : best);
@@ -195,14 +204,14 @@ export class FormatSelector {
 
   private isAudioTooDear(audio: MediaFormat): boolean {
     if (isLocked(this.constraint)) return this.constraint.maxHeight < 240;
-    // The page has begun with the best sound: another one would be fetched anew.
+    // The page has already begun to fetch the best audio. Another format would have to start from the beginning.
     if (hasEarlyPicture()) return false;
     const video = this.ladder.find((format) => format.video!.quality !== 'tiny') ?? this.ladder[this.ladder.length - 1];
     const needed = this.getFormatByteRate(audio) + this.getFormatByteRate(video);
     return needed > this.requestSizer.getByteRatePerMediaSecond() / this.policy.upSwitchFactor;
   }
 
-  /** Moves along the ladder: down as soon as the bandwidth is short, up only with headroom to spare. */
+  /** Moves along the ladder: down as soon as the bandwidth is short, up only if there is bandwidth to spare. */
   chooseVideoFormat(): void {
     const { ladder, policy } = this;
     const last = ladder.length - 1;
@@ -212,10 +221,10 @@ export class FormatSelector {
     }
     const byteRate = this.requestSizer.getByteRatePerMediaSecond();
     const audioRate = this.getAudioByteRate();
-    // What slowed the network some seconds ago may be over, as when the page has fetched its scripts.
+    // The latest rate counts, too: what slowed the network some seconds ago may be over, such as the page's scripts.
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
-    // What a steady network carries just so, it goes on to carry.
+    // A steady network is likely to keep its rate, so no spare bandwidth is needed.
     const steadyRate = bandwidthEstimator.arrivals.isSteady() ? recentRate : 0;
     const keepBelow =
       Math.max(byteRate / policy.downSwitchFactor, recentRate / policy.downSwitchFactor, steadyRate) - audioRate;
@@ -226,25 +235,28 @@ export class FormatSelector {
     this.setLadderIndex(index);
   }
 
-  /** Whether a network of this speed brings the format as fast as it is played. */
+  /** Whether a network of this speed delivers the format as fast as it is played. */
   isCarriedBy(byteRate: number, format: MediaFormat): boolean {
     const needed = this.getFormatByteRate(format) + this.getAudioByteRate();
     return needed * this.policy.downSwitchFactor <= byteRate;
   }
 
-  /** The best format below another for a network of this speed; undefined when there is none. */
+  /** The best lower format for a network of this speed, or else the lowest one. Undefined if there is no lower one. */
   findFormatBelow(format: MediaFormat, byteRate: number): MediaFormat | undefined {
     const limit = byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
     const lower = this.ladder.filter((other) => other.byteRate < format.byteRate).reverse();
     return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }
 
-  /** After a seek nothing is in reserve: a lowered picture that the network only just carries would come late, and stop. */
+  /**
+   * Call after a seek. Nothing is buffered then, so a format that the network only just carries would come late and
+   * stall. Chooses a lower one instead.
+   */
   beginAnew(): void {
     if (!this.targetVideo || !this.isLowered()) return;
     const { info } = this.targetVideo;
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
-    // Scripts of the page may have taken their share just now.
+    // The page's scripts may have slowed the media just now, so the higher of two rates counts.
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
     const byteRate = Math.max(this.requestSizer.getByteRatePerMediaSecond(), recentRate);
     const isScarce = this.getFormatByteRate(info) > byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
@@ -252,19 +264,22 @@ export class FormatSelector {
     if (lower) this.switchTo(lower);
   }
 
-  /** A better format is allowed than the chosen one. */
+  /** Whether a better format than the chosen one is allowed. */
   isLowered(): boolean {
     return this.ladderIndex < this.ladder.length - 1;
   }
 
-  /** Formats above the chosen one for a network of this speed, lowest first. Without a reserve they need more headroom. */
+  /**
+   * The better formats that a network of this speed carries, lowest first. Without a reserve, they need more spare
+   * bandwidth.
+   */
   getFormatsAbove(byteRate: number, hasReserve: boolean): MediaFormat[] {
     const { upSwitchFactor, downSwitchFactor } = this.policy;
     const limit = byteRate / (hasReserve ? downSwitchFactor : upSwitchFactor) - this.getAudioByteRate();
     return this.ladder.slice(this.ladderIndex + 1).filter((format) => this.getFormatByteRate(format) <= limit);
   }
 
-  /** The choice holds for some seconds, like that of any other switch. */
+  /** Chooses a format, and keeps it for some seconds, like any other switch. */
   switchTo(format: MediaFormat): void {
     this.setLadderIndex(this.ladder.indexOf(format));
     this.noteSwitchChosen();
@@ -285,13 +300,16 @@ export class FormatSelector {
     this.setLadderIndex(this.findCarriedIndex(index));
   }
 
-  /** Media for which the network is far too thin would only hold up the first picture. In doubt the media tells. */
+  /**
+   * If the network is surely too slow for the format, returns a lower one, which brings the first picture sooner. If in
+   * doubt, keeps the format: the first media will show the speed.
+   */
   private findCarriedIndex(index: number): number {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
     const format = this.ladder[index];
     const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format);
-    // What the page has begun with has shown itself.
+    // An early picture that is still there has shown that the network carries it.
     if (isInDoubt || this.manifest.isLive || isLocked(this.constraint) || hasEarlyPicture()) return index;
     const lower = this.findFormatBelow(format, byteRate);
     if (!lower) return index;
@@ -299,7 +317,7 @@ export class FormatSelector {
     return this.ladder.indexOf(lower);
   }
 
-  /** The preset quality, or the best one below it; -1 without a preset. */
+  /** Index of the preset quality, or of the best one below it; -1 without a preset. */
   private getPresetIndex(): number {
     const preset = getPresetQuality();
     const height = isQualityName(preset) && qualityHeights[preset];
@@ -311,12 +329,12 @@ export class FormatSelector {
     this.targetVideo = this.getRepresentation(this.ladder[index]);
   }
 
-  /** What the network has to carry beside the picture. */
+  /** Byte rate of the audio that is fetched beside the video; 0 once all of it is there. */
   private getAudioByteRate(): number {
     return this.targetAudio && !this.isSoundFetched ? this.getFormatByteRate(this.targetAudio.info) : 0;
   }
 
-  /** The formats being fetched, as they are reported. */
+  /** Returns the formats that are being fetched, with the reason to report. */
   takeFormatChoice(): FormatChoice {
     const reason = this.pendingReason;
     this.pendingReason = 'a';
@@ -325,11 +343,11 @@ export class FormatSelector {
     return { audio: this.currentAudio!, video: this.currentVideo!, reason };
   }
 
-  /** Looks again at the choice for the media around `time`. */
+  /** Chooses the formats again, for the media around `time`. */
   reevaluate(time: number): void {
     const index = this.targetVideo?.index;
     const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
-    // A format that turned out to be unreadable is left at once.
+    // A format that turned out to be unreadable is replaced at once.
     const isUnusable = !!this.targetVideo?.errorCode;
     if (isUnusable || segment !== this.rateWindowStart || nowMs() >= this.restEnd) {
       this.rateCache.clear();
@@ -344,13 +362,16 @@ export class FormatSelector {
     if (!this.targetVideo?.index.hasSegments()) this.rateWindowStart = -1;
   }
 
-  /** After a switch the choice stays for some seconds, so that playback doesn't flicker between formats. */
+  /**
+   * Whether the last switch was only seconds ago. The choice stays then, so that playback doesn't flicker between
+   * formats.
+   */
   private isHoldingChoice(): boolean {
     if (isLocked(this.constraint) || this.lastSwitchTime < 0) return false;
     return nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
   }
 
-  /** What was just chosen is tried first. */
+  /** Whether the network carries much more than the chosen format. False until that format has been requested. */
   private hasAmpleBandwidth(): boolean {
     const { targetVideo } = this;
     return (
@@ -360,7 +381,7 @@ export class FormatSelector {
     );
   }
 
-  /** Called for every media request; answers a choice when it is the first from another video format. */
+  /** Call for every media request. Returns a choice if this is the first request for another video format. */
   noteRequestedFormat(representation: Representation): FormatChoice | null {
     if (!representation.info.video) {
       this.currentAudio = representation;
@@ -371,7 +392,7 @@ export class FormatSelector {
     return this.takeFormatChoice();
   }
 
-  /** Keeps the format out of the ladder for a minute, or as long as told. */
+  /** Keeps a format that has failed from being chosen, for a minute by default. */
   markFormatFailed(representation: Representation, restMs = FAILURE_MEMORY_MS): void {
     this.restEnd = nowMs() + restMs;
     representation.lastFailureTime = this.restEnd - FAILURE_MEMORY_MS;
@@ -379,7 +400,7 @@ export class FormatSelector {
     this.buildFormatLadder(this.constraint);
   }
 
-  /** The format works after all: playback goes on with it. */
+  /** Call when a format that had failed works again: playback goes on with it. */
   restoreFormat(representation: Representation): void {
     representation.lastFailureTime = 0;
     this.buildFormatLadder(this.constraint);
@@ -397,7 +418,7 @@ export class FormatSelector {
     return nowMs() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
   }
 
-  /** Lower formats that the server may send instead when it is busy; none while the viewer asked for a quality. */
+  /** Lower formats that a busy server may send instead. None if the viewer has chosen a quality. */
   getAlternativeItags(): string[] {
     const { ladder, ladderIndex } = this;
     if (/[sm]/.test(this.constraint.reason) || !this.manifest.allVideoHeaderRangesAdjacent()) return [];
@@ -410,7 +431,7 @@ export class FormatSelector {
     return offered.map(getItag);
   }
 
-  /** The stream that the server says it sent. An unknown one is reported and to be ignored. */
+  /** Finds the stream that the server says it has sent. An unknown itag is logged, and returns null. */
   findRepresentationByItag(itag: string): Representation | null {
     for (const representation of this.manifest.getStreamList()) {
       if (getItag(representation.info) === itag) return representation;

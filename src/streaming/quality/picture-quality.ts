@@ -8,7 +8,7 @@ import { PictureReplacement } from './picture-replacement';
 import { PlayingPictureRule } from './playing-picture-rule';
 import { SegmentRestart } from './segment-restart';
 
-/** Fits the picture to what the network carries right now: one rule until it shows, another while it plays. */
+/** Adapts the picture to the current speed of the network: by one rule until it shows, by another while it plays. */
 export class PictureQuality {
   private readonly firstPicture: FirstPictureRule;
   private readonly playingPicture: PlayingPictureRule;
@@ -25,7 +25,7 @@ export class PictureQuality {
     this.playingPicture = new PlayingPictureRule(loader, gate, restart, this.replacement);
   }
 
-  /** A picture is arriving whose format can still be changed. */
+  /** Whether a picture is arriving whose format can still be changed. */
   isWatching(): boolean {
     const [request] = this.loader.videoTrack.requests;
     return this.isFree() && request?.state >= RequestState.Sent && request.state < RequestState.Complete;
@@ -36,7 +36,7 @@ export class PictureQuality {
     return !paused && !manifest.isLive && !isLocked(formatSelector.constraint);
   }
 
-  /** Due in every pass, before the formats are chosen. */
+  /** Call in every pass, before the formats are chosen. */
   followNetwork(): void {
     const { awaitsPicture, formatSelector, audioTrack } = this.loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
@@ -48,7 +48,7 @@ export class PictureQuality {
     if (this.isWatching()) this.playingPicture.stepDown();
   }
 
-  /** Due once they are. */
+  /** Call in every pass, after the formats were chosen. */
   replaceLowerPicture(): void {
     const { awaitsPicture, seeking } = this.loader;
     if (this.isFree() && !awaitsPicture && !seeking) this.replacement.update();

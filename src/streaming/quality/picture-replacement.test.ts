@@ -11,7 +11,7 @@ import { PictureReplacement } from './picture-replacement';
 
 const data = new Uint8Array(1000);
 
-/** 20 seconds lie ready in segments of 5, the first `goodSegments` of them in the chosen format. */
+/** 20 seconds are buffered, in segments of 5. The first `goodSegments` of them have the chosen format. */
 function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
   const policy = new LoaderPolicy();
   const [chosen, lower] = [makeFileStream(), makeFileStream()];

@@ -4,24 +4,26 @@ import type { MediaTime } from '../../media/time-lines';
 import type { LoaderContext } from '../loader-context';
 import { RequestState } from '../requests/segment-request';
 
-/** What browsers have decoded already of the picture to come. Of what is replaced later they show the old one. */
+/**
+ * Browsers have already decoded this many seconds ahead. If that media is replaced, they still show the old picture.
+ */
 const DECODED_AHEAD_SECONDS = 1;
-/** Less than a frame: where media ends and where its index tells differ a little. */
+/** Less than a frame. Media may end this much before or after the time in its index. */
 const TIME_TOLERANCE = 0.02;
-/** What may be fetched in vain for a better picture: so much, or as long as it takes to see how far a network has grown. */
+/** A request that has received less than this, or than `CHEAP_SECONDS` of data, may be dropped for a better picture. */
 const CHEAP_BYTES = 200_000;
 const CHEAP_SECONDS = 0.5;
-/** More than this is there already: nothing of it needs to be fetched again. */
+/** Only a request that would repeat more buffered media than this is moved. */
 const OVERLAP_SECONDS = 1;
 
 /**
- * Puts the chosen picture in the place of a lower one that lies ready to be played, from the first segment on that comes in
- * time. What is there stays until then: nothing stops if the network falls off again.
+ * Replaces buffered media of lower quality by the chosen format, from the first segment on that can arrive in time. The
+ * old media stays until then, so nothing stops if the network becomes slow again.
  */
 export class PictureReplacement {
   constructor(private readonly loader: LoaderContext) {}
 
-  /** Moves the video track to the place that needs the chosen format first. */
+  /** Makes the video track continue with the first segment that needs the chosen format. */
   update(): void {
     const { videoTrack: track, policy } = this.loader;
     const { representation } = track;
@@ -36,7 +38,8 @@ export class PictureReplacement {
     if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
     const lower = this.findLowerPictureStart();
-    // What has begun goes on, unless an earlier segment can be better. While little of it has come, it may itself be replaced.
+    // A segment that has begun to arrive is finished, unless an earlier one can be improved. If little of it has
+    // arrived, it may be replaced itself.
     const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
@@ -45,26 +48,29 @@ export class PictureReplacement {
     if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
   }
 
-  /** What lies ready is about to be played before all that was to replace it has come. */
+  /** Whether playback will reach a segment before its replacement has arrived. */
   private isTooLate(bufferedEnd: MediaTime): boolean {
     const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
     const { requests, processor } = videoTrack;
     const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
-    // What is appended while it arrives lies there itself.
+    // The buffered media is this segment itself, appended while it arrives.
     if (videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE) === segment.stream.info)
       return false;
     if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
 
     const arriving = requests[0]?.timing.bytesLoaded ?? 0;
     const received = processor.getQueuedInfos().reduce((sum, { length }) => sum + length, arriving);
-    // While the network still grows, nobody knows how soon the rest comes.
+    // NaN while the connection is still speeding up. The remaining time then counts as 0.
     const byteRate = bandwidthEstimator.arrivals.getCapacity();
     const seconds = Math.max(0, segment.range!.length - received) / byteRate || 0;
     return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + seconds;
   }
 
-  /** Infinite when all is as chosen, or the network doesn't carry the chosen format. */
+  /**
+   * Start of the first segment that has a lower format and can be replaced. Infinity if there is none, or if the
+   * network is too slow for the chosen format.
+   */
   private findLowerPictureStart(): MediaTime {
     const { videoTrack, formatSelector, requestSizer } = this.loader;
     const { info } = videoTrack.representation;
@@ -72,18 +78,18 @@ export class PictureReplacement {
     return isCarried ? this.findStart(info) : Number.POSITIVE_INFINITY;
   }
 
-  /** What comes in now. By an earlier measure, segments would be begun only to be given up as too late, again and again. */
+  /** The current rate. With an older one, segments would be begun and then given up as too late, again and again. */
   private getByteRate(): number {
     const { bandwidthEstimator } = this.loader;
     const { arrivals } = bandwidthEstimator;
-    // Answers may come too quickly to be measured while they arrive.
+    // If answers arrive too quickly to be measured meanwhile, the estimate counts.
     return Math.max(arrivals.getByteRate(), arrivals.getLatestByteRate()) || bandwidthEstimator.getPredictedByteRate();
   }
 
-  /** Where the first segment begins that the format can still replace in time; infinite when there is none. */
+  /** Start of the first segment that `format` can still replace in time; Infinity if there is none. */
   findStart(format: MediaFormat): MediaTime {
     const { videoTrack, currentTime, bandwidthEstimator, formatSelector } = this.loader;
-    // All formats have their segments in the same places, mostly.
+    // Mostly, all formats have their segments at the same times, so the index of another one will do.
     const { representation } = videoTrack;
     const { index } = representation.isInitialized() ? representation : formatSelector.currentVideo!;
     const bufferedEnd = this.getBufferedEnd();
@@ -98,13 +104,13 @@ export class PictureReplacement {
     return Number.POSITIVE_INFINITY;
   }
 
-  /** NaN when playback has nothing. */
+  /** NaN if nothing is buffered at the current time. */
   private getBufferedEnd(): MediaTime {
     const { videoTrack, currentTime } = this.loader;
     return videoTrack.buffered.getPlayableEnd(currentTime);
   }
 
-  /** That of the media which waits to be appended there, else of what is there. */
+  /** Byte rate of the media that is queued for this time, or else of what is buffered there. */
   private getByteRateAt(time: MediaTime): number {
     const { processor, appendedFormats } = this.loader.videoTrack;
     const queued = processor
@@ -113,7 +119,7 @@ export class PictureReplacement {
     return (queued?.stream.info ?? appendedFormats.getFormatAt(time))?.byteRate ?? Number.POSITIVE_INFINITY;
   }
 
-  /** The next request begins with the segment of this time. */
+  /** Makes the next request begin with the segment at this time. */
   private goTo(time: MediaTime): void {
     const { videoTrack: track } = this.loader;
     const { representation, nextFragment } = track;
@@ -124,7 +130,7 @@ export class PictureReplacement {
     [track.nextFragment] = representation.getRequestForTime(time + TIME_TOLERANCE).fragments;
   }
 
-  /** Nothing is being fetched, or only the last bytes of the chosen format: the next request may go out. */
+  /** Whether the next request may be sent: nothing is being fetched, or only the last bytes of the chosen format. */
   private isNearlyThere(): boolean {
     const { requests, representation } = this.loader.videoTrack;
     return requests.every(
@@ -132,7 +138,7 @@ export class PictureReplacement {
     );
   }
 
-  /** What is lower, or was left in the middle, would keep what is needed sooner from being appended. */
+  /** Drops queued media from `time` on that is of lower quality or incomplete: it would be in the way. */
   private clearWay(time: MediaTime): void {
     const { processor, representation } = this.loader.videoTrack;
     const { output } = processor;

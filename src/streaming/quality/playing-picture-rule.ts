@@ -4,12 +4,15 @@ import type { LoaderContext } from '../loader-context';
 import type { PictureReplacement } from './picture-replacement';
 import type { SegmentRestart } from './segment-restart';
 
-/** Until the first data of another format is there. */
+/** Seconds that it takes until the first data of another format has arrived. */
 const RESERVE_SECONDS = 1.5;
-/** With so much at hand, or on a steady network, a picture will do that the network only just carries. */
+/** With this many seconds buffered, a format needs hardly any spare bandwidth. */
 const AMPLE_SECONDS = 5;
 
-/** While the video plays: down as late as a lower picture still comes in time, up as soon as the network carries more. */
+/**
+ * Adapts the format while the video plays: down as late as a lower one still arrives in time, up as soon as the network
+ * carries more.
+ */
 export class PlayingPictureRule {
   constructor(
     private readonly loader: LoaderContext,
@@ -18,12 +21,12 @@ export class PlayingPictureRule {
     private readonly replacement: PictureReplacement,
   ) {}
 
-  /** Due while a picture is arriving. */
+  /** Call while a picture is arriving. Switches to a lower format if this one would come too late. */
   stepDown(): void {
     const format = this.findLowerFormat();
     if (!format) return;
     const { formatSelector, bandwidthEstimator } = this.loader;
-    // What follows this answer can be of the other format, also when the rest of it comes sooner than a new one.
+    // Even if finishing the running request is quicker than a restart, the next request uses the lower format.
     const isQuicker = this.restart.isQuicker(format);
     if (format !== formatSelector.targetVideo!.info) {
       formatSelector.switchTo(format);
@@ -32,7 +35,7 @@ export class PlayingPictureRule {
     if (isQuicker) this.restart.beginAnew();
   }
 
-  /** None while the network may carry what is being fetched, or what is there to play lasts. */
+  /** Undefined while the network may be fast enough, or while enough is buffered. */
   private findLowerFormat(): MediaFormat | undefined {
     const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const [{ stream, duration }] = videoTrack.requests[0].info.fragments;
@@ -43,7 +46,7 @@ export class PlayingPictureRule {
     if (!(capacity > 0) || formatSelector.isCarriedBy(capacity, fetched)) return undefined;
     const byteRate = arrivals.getLeastByteRate() / requestSizer.playbackRate;
     const seconds = this.gate.getSecondsLeft();
-    // The later, the smaller must be what is to be there in time.
+    // The less is buffered, the smaller a format must be to arrive in time.
     const format =
       chosen.byteRate < fetched.byteRate && formatSelector.isCarriedBy(byteRate, chosen)
         ? chosen
@@ -51,14 +54,14 @@ export class PlayingPictureRule {
     return format && seconds < (duration * format.byteRate) / byteRate + RESERVE_SECONDS ? format : undefined;
   }
 
-  /** The next segment gets the best picture that comes in time, and those after it perhaps a better one. */
+  /** Chooses the best format that still arrives in time for the next segment. Later segments may get a better one. */
   stepUp(): void {
     const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const byteRate = bandwidthEstimator.arrivals.getCapacityAfterRise();
     const hasReserve = bandwidthEstimator.arrivals.isSteady() || this.gate.getSecondsLeft() > AMPLE_SECONDS;
     const candidates = formatSelector.getFormatsAbove(byteRate / requestSizer.playbackRate, hasReserve);
     if (!candidates.length) return;
-    // What was chosen just now and not yet asked for is to come first.
+    // A format that was just chosen, but not requested yet, must not be delayed by a better one.
     const { targetVideo, currentVideo } = formatSelector;
     let soonest =
       targetVideo === currentVideo ? Number.POSITIVE_INFINITY : this.replacement.findStart(targetVideo!.info);

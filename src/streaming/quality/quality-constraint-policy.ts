@@ -26,7 +26,7 @@ const STALL_MEMORY_MS = 60_000;
 const STALLS_BEFORE_CAP = 4;
 const WEAK_DEVICE_HEIGHT = 480;
 const MOBILE_WEB_HEIGHT = 360;
-/** The player's size alone never pushes the quality below this. */
+/** However small the player is, its size never limits the quality to less than this height. */
 const MIN_SIZE_CAP = 360;
 
 interface Size {
@@ -34,7 +34,9 @@ interface Size {
   height: number;
 }
 
-/** Layout sizes of the watch page. The player's own size would change the quality with every small resize. */
+/**
+ * Player sizes in the layouts of the watch page. With the exact size, the quality would change with every small resize.
+ */
 export const defaultPlayerSizes: readonly [query: string, size: Size][] = [
   ['(max-width: 656px)', { width: 426, height: 240 }],
   ['(max-width: 856px)', { width: 640, height: 360 }],
@@ -44,7 +46,7 @@ export const defaultPlayerSizes: readonly [query: string, size: Size][] = [
   ['(min-width: 1000px)', { width: 640, height: 360 }],
 ];
 
-/** The player's root element, as far as the quality depends on it. */
+/** The members of the player's root element on which the quality depends. */
 export interface PlayerSizeSource {
   getPlayerSize(): Size;
   isFullscreen(): boolean;
@@ -56,9 +58,9 @@ interface ConstrainedPlayer {
   isPageBackground(): boolean;
 }
 
-/** Says which qualities a playback may use, from everything that has a say in it. */
+/** Decides which qualities a playback may use, from all settings and limits that apply. */
 export class QualityConstraintPolicy {
-  /** Set back to 0 by the player on every change of the video format. */
+  /** Reset to 0 by the player whenever the video format changes. */
   stallCount = 0;
   private lastStallTime = 0;
 
@@ -67,7 +69,10 @@ export class QualityConstraintPolicy {
     private readonly sizeSource: PlayerSizeSource,
   ) {}
 
-  /** What the player applies. Later constraints give way to a forced earlier one, so the order is part of the rule. */
+  /**
+   * The constraint that the player applies. The order matters: a forced constraint replaces earlier ones, and ignores
+   * later ones that aren't forced.
+   */
   computePlayerQualityConstraint(player: ConstrainedPlayer): QualityConstraint {
     console.log('The resolution may be being calculated');
     const { videoData } = player;
@@ -82,7 +87,7 @@ export class QualityConstraintPolicy {
     return constraint;
   }
 
-  /** The newer rules, which tell the optimal format under an experiment. */
+  /** The newer rules, which the player uses under an experiment. */
   computeOptimalQualityConstraint(videoData: StreamingVideoData, inBackground: boolean): QualityConstraint {
     let constraint = createQualityConstraint('auto', getPreferredQuality(), false, 's');
     if (isAutoQualityConstraint(constraint) || this.breaksStickyQuality(videoData)) {
@@ -126,11 +131,11 @@ export class QualityConstraintPolicy {
   }
 
   getRequestedQualityConstraint(videoData: StreamingVideoData): QualityConstraint {
-    // The app's makers follow the decisions about the quality in the page's console.
+    // The developers of the app read these decisions in the page's console.
     console.log('Tna called');
     const { userQualityConstraint, acceleratedQualityCap } = videoData;
     const constraint = intersectQualityConstraints(userQualityConstraint, acceleratedQualityCap);
-    // A viewer who prefers a quality keeps it through stalls.
+    // If the viewer prefers a quality, stalls don't lower it.
     if (getPreferredQuality() !== 'auto') return constraint;
     return intersectQualityConstraints(constraint, this.config.qualityConstraint);
   }
@@ -165,10 +170,10 @@ export class QualityConstraintPolicy {
     return this.getSizeFitConstraint(size, formatSet?.videoInfos ?? []);
   }
 
-  /** The best format that the area doesn't have to shrink by much. */
+  /** The best format that hardly has to shrink to fit the area. */
   getSizeFitConstraint(size: Size | null, formats: readonly MediaFormat[]): QualityConstraint {
     if (!formats.length) return unconstrainedQualityConstraint;
-    // Of a spherical picture only a part is seen at a time.
+    // Only a part of a spherical picture shows at a time, so the whole may be larger.
     const factor = isSphericalVideo(formats[0].video!) && !isDravonDevice() ? 0.45 : 0.85;
     const fits = ({ video }: MediaFormat) =>
       !size || (video!.width * factor < size.width && video!.height * factor < size.height);
@@ -229,7 +234,7 @@ export class QualityConstraintPolicy {
     return caps.length ? Math.min(...caps) : 0;
   }
 
-  /** 0 when it doesn't apply. */
+  /** Returns 0 if there is no such cap. */
   private getDefaultQualityCap({ formatSet, ctrlValue }: StreamingVideoData): number {
     const { experiments, schedule } = this.config;
     const cap = experiments.getNumber('html5_default_quality_cap');
@@ -243,7 +248,7 @@ export class QualityConstraintPolicy {
     return applies ? this.config.experiments.getNumber('html5_hfr_quality_cap') : 0;
   }
 
-  /** A TV that tells exactly which heights it plays needs no caution. */
+  /** Whether this is a TV that reports exactly which heights it plays. It needs no further limits. */
   private isExactTvClient(): boolean {
     return this.config.isTvClient() && this.config.decoderCapabilities.isCodecAttributeHonoured('height');
   }
@@ -265,7 +270,7 @@ export class QualityConstraintPolicy {
     );
   }
 
-  /** Answers true when the stalls have just set a new cap, which the player then applies with the reason "b". */
+  /** Returns true if the stalls have just led to a new cap. The player then applies it with the reason "b". */
   recordPlaybackStall(format: MediaFormat): boolean {
     const now = nowMs();
     if (now - this.lastStallTime > STALL_MEMORY_MS) this.stallCount = 0;

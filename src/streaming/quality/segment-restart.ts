@@ -3,14 +3,17 @@ import { getRepresentation } from '../../media/representations/representation';
 import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 
-/** Gives up the picture that is arriving and begins its segment anew in the chosen format. */
+/** Cancels the picture that is arriving, and fetches its segment again in the chosen format. */
 export class SegmentRestart {
   constructor(
     private readonly loader: LoaderContext,
     private readonly scheduler: RequestScheduler,
   ) {}
 
-  /** The rest of the segment is more than all of it in the other format. Before the first picture the platform has none of it. */
+  /**
+   * Whether the whole segment in this format is smaller than the rest of the one that is arriving. Until the first
+   * picture shows, a segment that was appended in part isn't restarted.
+   */
   isQuicker({ byteRate }: MediaFormat): boolean {
     const { awaitsPicture, videoTrack } = this.loader;
     const { requests, lastAppended } = videoTrack;

@@ -65,7 +65,7 @@ describe('lists as services send them', () => {
   });
 
   const files = { init: '0-99', index: '100-199', url: 'https://r1.zuviovideo.com/videoplayback' };
-  /** "itag height codec", with frames per second above 30 behind the height: "299 1080/60 avc1.64002a". */
+  /** `text` is "itag height codec". A frame rate above 30 follows the height: "299 1080/60 avc1.64002a". */
   const makeEntry = (text: string) => {
     const [itag, picture, codec] = text.split(' ');
     const [height, fps = '30'] = picture.split('/');
@@ -87,7 +87,7 @@ describe('lists as services send them', () => {
     ['one quality in 60 frames', [...h264, '299 1080/60 avc1.64002a'], 'hd720', '299 136 135 134'],
   ])('%s', (_, entries, preset, expected) => {
     pageWindow.presetting_video_quality = preset;
-    // Sound doesn't come from what holds pictures, either.
+    // This entry has the itag of audio, but the type of a picture. It must not be chosen as audio.
     const pictures = [...entries, '251 1080 avc1.640028'].map(makeEntry);
     const manifest = createManifestFromFormats([...pictures, aac], 60);
     const formatSet = select(manifest.getStreamList().map(({ info }) => info));

@@ -16,7 +16,7 @@ import { getItag, isSphericalVideo, type MediaFormat } from '../../media/media-f
 import { isQualityName } from '../../media/quality-names';
 import { findClosestFamily, isOversized, rankBySize } from './first-format';
 
-// Codec families, best first. The letters are those of the media formats.
+// Codec families, best first. The letters are those of `MediaFormat.codecFamily`.
 const VIDEO_FAMILIES = ['1', '9h', '9', 'h', '8', '(h', '(', 'H', '*'];
 const VIDEO_FAMILIES_H264_FIRST = ['h', '1', '9', '8', 'H', '(', '*'];
 const AUDIO_FAMILIES = ['o', 'M', 'a', 'v', 'A', 'V'];
@@ -31,12 +31,12 @@ type FormatGroups = Map<string, MediaFormat[]>;
 export interface FormatPreferences {
   preferH264?: boolean;
   spatialAudio?: boolean;
-  /** Plays sound alone, beside a placeholder video stream. */
+  /** Plays only audio, together with a placeholder video stream. */
   audioOnly?: boolean;
   highAac?: boolean;
 }
 
-/** Chooses one video and one audio codec family for the device. Rejected when either has nothing that it can play. */
+/** Chooses one video and one audio codec family for the device. Rejects if it can't play any video, or any audio. */
 export function selectFormats(
   capabilities: DecoderCapabilities,
   manifest: StreamManifest,
@@ -71,7 +71,7 @@ function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: Strea
   const groups: FormatGroups = new Map();
   manifest.getStreamList().forEach(({ info }) => {
     if (!allowsOversized && isOversized(getItag(info))) return;
-    // The itag tells the family, but only a type that is understood tells what the stream holds.
+    // The family comes from the itag. The type must confirm that the stream holds video or audio, as the family says.
     const { codecFamily: family } = info;
     if (family !== PLACEHOLDER_FAMILY && !(VIDEO_FAMILIES.includes(family) ? info.video : info.audio)) return;
     if (!capabilities.isFormatSupported(info)) return;
@@ -83,7 +83,7 @@ function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: Strea
   return groups;
 }
 
-/** Live VP9 can be ruled out for one browser. */
+/** An experiment can disable VP9 for live streams in Edge. */
 function isVp9Refused({ experiments }: DecoderCapabilities, manifest: StreamManifest): boolean {
   return manifest.isLive && experiments.isEnabled('html5_vp9_live_blacklist_edge') && isEdge();
 }
@@ -113,7 +113,10 @@ function getAudioFamilies(
   return audioOnly ? families : [...families, PLACEHOLDER_FAMILY];
 }
 
-/** Of each quality above 480p keeps either the high or the standard frame rates, as the device can play them. */
+/**
+ * For each quality above 480p, keeps only the high frame rates if the device plays them, and else only the standard
+ * ones.
+ */
 export function filterHighFrameRateFormats(
   capabilities: DecoderCapabilities,
   formats: readonly MediaFormat[],

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Streams blocks of these lengths. Answers what could be taken at each progress, and at the end. */
+/** Streams blocks of these lengths. Returns the lengths that could be taken at each progress event, and at the end. */
 async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fails = false, isAwaited = false) {
   const stream = new ReadableStream<Uint8Array>({
     start(controller) {
@@ -39,7 +39,7 @@ async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fa
 }
 
 test.each([
-  // The last block must not be handed out before the end is known.
+  // The newest block is held back until the end is known.
   ['gathers small blocks', [9000, 9000, 100, 200], {}, [[], [], [18_000], [], [300]]],
   ['passes large blocks on', [20_000, 100, 30_000], {}, [[], [20_000], [], [100, 30_000]]],
   [

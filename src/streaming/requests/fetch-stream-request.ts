@@ -5,15 +5,15 @@ import type { MediaTransport, TransportCallbacks } from './media-transport';
 import { isStreamedMp4Response } from './streamed-responses';
 
 const MIN_BUFFER_BYTES = 16_384;
-/** What playback waits for isn't gathered for longer. */
+/** Data for which playback is waiting is gathered for no longer than this. */
 const MAX_GATHER_MS = 100;
 const CANCEL_REASON = 'Cancelling';
-/** An empty MP4 box that players pass over. */
+/** An empty MP4 box that browsers ignore. */
 const SKIP_BOX = [0, 0, 0, 8, 0x73, 0x6b, 0x69, 0x70];
 
 /**
- * Hands out the body while it arrives. Small network blocks are gathered into few large ones, since the parser and the
- * source buffer cost time per piece.
+ * Makes the body available while it arrives. Gathers small network blocks into larger ones, since every piece costs
+ * time in the parser and the source buffer.
  */
 export class FetchStreamRequest implements MediaTransport {
   status = 0;
@@ -31,7 +31,7 @@ export class FetchStreamRequest implements MediaTransport {
   private streamError = false;
   private errorText = '';
 
-  /** `headerBytes` is what the first block must hold at least: headers can't be read in pieces. */
+  /** `headerBytes` is the minimum size of the first block, since headers can't be read in parts. */
   constructor(
     private readonly policy: LoaderPolicy,
     url: string,
@@ -89,7 +89,7 @@ export class FetchStreamRequest implements MediaTransport {
       this.append(block);
       this.callbacks.onProgress(time, this.bytesReceived, highResolutionTime);
     } else {
-      // One block stays behind, so that the last one is known as the last when it is cut.
+      // The newest block is held back, so that the last one can be marked as the last when it is cut.
       const latest = this.policy.progressIncludesLatest ? block.length : 0;
       this.callbacks.onProgress(time, this.bytesReceived + latest, highResolutionTime);
       this.append(block);
@@ -97,7 +97,7 @@ export class FetchStreamRequest implements MediaTransport {
     this.readNext();
   }
 
-  /** Data of a segment in the making is passed on as soon as it is there. */
+  /** Whether data is passed on at once, as for a segment that is still being made. */
   private isWithoutHoldback(): boolean {
     return this.policy.noMp4HoldbackChunk && this.isSegmentInTheMaking();
   }
@@ -161,7 +161,8 @@ export class FetchStreamRequest implements MediaTransport {
     this.finished = true;
     const isAllTaken = !this.blocks.length && !this.filled;
     if (this.isWithoutHoldback() && isAllTaken && !this.streamError && this.bytesReceived) {
-      // Without holdback every byte may be gone already; the last slice needs some to end its segment.
+      // All data may have been taken already, but the last slice needs some bytes to end its segment: adds an empty
+      // box.
       this.copyToBuffer(new Uint8Array(SKIP_BOX));
       this.bytesReceived += SKIP_BOX.length;
     }
@@ -209,7 +210,7 @@ export class FetchStreamRequest implements MediaTransport {
   }
 
   private cancelReader(): void {
-    // A body that has failed already can't be cancelled; that is no news.
+    // If the body has already failed, cancelling it fails, too. That can be ignored.
     this.reader?.cancel(CANCEL_REASON).catch(() => {});
     this.reader = null;
   }

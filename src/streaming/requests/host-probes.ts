@@ -12,7 +12,7 @@ const PROBE_BYTES = 4096;
 const FIRST_PROBE_DELAY_MS = 5000;
 const PROBE_DELAY_GROWTH = 1.6;
 
-/** Small requests that find out whether the other host of a stream would serve it better. */
+/** Small requests that test whether the other host of a stream works better. */
 export class HostProbes {
   constructor(
     private readonly loader: LoaderContext,
@@ -23,7 +23,7 @@ export class HostProbes {
     return info.fragments[0].type === FragmentType.Probe;
   }
 
-  /** Tries the fallback host once while a request to the primary one falls behind. */
+  /** Tests the fallback host once if a request to the primary one is too slow. */
   probeFallbackWhenSlow(request: SegmentRequest): void {
     const { policy, hostStats } = this.loader;
     const { state, watchdogMisses, info } = request;
@@ -34,7 +34,7 @@ export class HostProbes {
     if (!fallback.errors && !fallback.timeouts && !fallback.attempts) this.probeHost(request, true);
   }
 
-  /** Looks from time to time whether the primary host is back. */
+  /** Tests from time to time whether the primary host works again. */
   probePrimaryWhileOnFallback(request: SegmentRequest): void {
     const { policy, hostStats } = this.loader;
     const { urlFallback } = request.info;
@@ -61,7 +61,7 @@ export class HostProbes {
     this.scheduler.keepUnqueued(this.scheduler.startSegmentRequest(probe));
   }
 
-  /** Undefined asks for a whole segment, null for nothing. */
+  /** Undefined requests a whole segment, null sends no request. */
   private getProbeRange({ range, urlText, fragments }: SegmentRequestInfo): ByteRange | undefined | null {
     if (range) return byteRangeFromLength(range.start, Math.min(PROBE_BYTES, range.length));
     if (this.loader.policy.probeLiveUsingRange) {
@@ -70,7 +70,10 @@ export class HostProbes {
     return fragments[0].stream.info.video ? null : undefined;
   }
 
-  /** When the other host has answered, what waits for the first one is asked for again. */
+  /**
+   * If the other host has answered, cancels the request that is still waiting for the first one, to send it to the
+   * other.
+   */
   finishProbe(probe: SegmentRequest): void {
     if (probe.state < RequestState.Complete) return;
     const { videoTrack, audioTrack } = this.loader;

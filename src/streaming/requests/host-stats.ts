@@ -1,11 +1,11 @@
 import type { MediaUrl } from '../../media/media-url';
 import type { MediaUrlFallback } from '../../media/media-url-fallback';
 
-/** How requests to one host went. */
+/** Successes and failures of the requests to one host. */
 export class HostStats {
   /** When the last request was sent, in milliseconds. */
   lastAttemptTime = 0;
-  // Since the last success:
+  // Counted since the last success:
   attempts = 0;
   /** Timeouts and failed connections. */
   timeouts = 0;
@@ -30,7 +30,10 @@ export class HostStatsMap {
   }
 }
 
-/** What has failed is asked for from the other host, all else from the one that failed less often since its last success. */
+/**
+ * A request that has failed goes to the other host. Any other goes to the host with fewer failures since its last
+ * success.
+ */
 export function shouldUseFallbackHost(urlFallback: MediaUrlFallback, hostStats: HostStatsMap): boolean {
   if (urlFallback.failureCount > 0) return !urlFallback.hasFallbackFailed;
   const countFailures = (url: MediaUrl) => {

@@ -28,7 +28,7 @@ export class MediaRequestUrl {
     return pairs.length ? text + (this.base.hasParameters() ? '&' : '?') + pairs.join('&') : text;
   }
 
-  /** Takes over the parameters of a text such as "sq/7" or "sq/7?key=value". */
+  /** Adds the parameters from a text such as "sq/7" or "sq/7?key=value". */
   applyRelativeRequestUrl(text: string): void {
     const queryStart = text.indexOf('?', 1);
     const path = queryStart > 0 ? text.slice(0, queryStart) : text;
@@ -38,7 +38,7 @@ export class MediaRequestUrl {
   }
 }
 
-/** Throws when the address lies outside the trusted hosts: such a request must never be sent. */
+/** Throws if the address isn't on a trusted host: such a request must never be sent. */
 export function buildFragmentRequestUrl(
   info: SegmentRequestInfo,
   hostStats: HostStatsMap,
@@ -64,7 +64,7 @@ export function makeRequestUrl(urlFallback: MediaUrlFallback, useFallback: boole
   return new MediaRequestUrl(useFallback ? urlFallback.getFallbackUrl() : urlFallback.primary);
 }
 
-/** Later requests of the stream go straight to where this one was sent on to. */
+/** After a redirect, later requests of the stream go straight to the new address. */
 export function applyMediaRedirect(
   urlFallback: MediaUrlFallback,
   requestUrl: MediaRequestUrl,
@@ -76,7 +76,7 @@ export function applyMediaRedirect(
   }
 }
 
-/** The target without the parameters of the request that was redirected. */
+/** The new address, without the parameters of the request that was redirected. */
 function makeRedirectTargetUrl(requestUrl: MediaRequestUrl, targetText: string): MediaUrl {
   const target = new MediaUrl(targetText);
   const requestId = target.get('req_id');

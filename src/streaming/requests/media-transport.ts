@@ -1,32 +1,32 @@
 import type { EarlyMediaRequest } from '../../media/early-picture';
 
-/** One transfer of a request's body. It is sent by its construction and reports through its callbacks. */
+/** The transfer of one request. The constructor sends it, and callbacks report its progress. */
 export interface MediaTransport {
   /** 0 until a response arrives. */
   readonly status: number;
   hasHeaders(): boolean;
   getHeader(name: string): string | null;
-  /** 0 when the response doesn't tell. */
+  /** 0 if the response doesn't say. */
   getContentLength(): number;
   getBytesReceived(): number;
   isSuccess(): boolean;
-  /** Bytes are ready to be taken. */
+  /** Whether bytes are ready to be taken. */
   hasData(): boolean;
-  /** Hands out the next ready bytes, once. */
+  /** Returns the next ready bytes, and removes them. */
   takeData(): Uint8Array;
   peekData(): Uint8Array;
   /** Stops the transfer. No callback follows. */
   abort(): void;
-  /** Bytes are ready while the body still arrives. */
+  /** Whether bytes can be taken while the body is still arriving. */
   isStreaming(): boolean;
   hasStreamError(): boolean;
   getErrorText(): string;
 }
 
 export interface TransportCallbacks {
-  /** `early`: the page had sent it already. */
+  /** `early` is set if the page had already sent the request. */
   onSent(early?: EarlyMediaRequest): void;
-  /** `time` is milliseconds, possibly counted from another start than the clock's. */
+  /** `time` is in milliseconds, but may be counted from another start than the clock's. */
   onProgress(time: number, bytesReceived: number, highResolutionTime?: number): void;
   onDone(): void;
   onHeaders(): void;

@@ -5,13 +5,13 @@ import { nowMs } from '../../base/page/page-clock';
 
 const TIMEOUT_MS = 10_000;
 
-/** One request that only measures the way to a host. Its failure never stops playback. */
+/** A request that only measures the connection to a host. If it fails, playback goes on. */
 export class PathProbe {
   private sendTime = 0;
 
   constructor(
     private readonly url: string,
-    /** What the probe was sent for. */
+    /** Why the probe was sent. Appears in the report. */
     private readonly trigger: string,
     private readonly onResult: ((details: string) => void) | null,
     private readonly onError: (error: PlaybackError) => void,

@@ -7,18 +7,18 @@ import type { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 
 const PAUSED_READAHEAD_SECONDS = 1;
-/** With less left to play, a platform that wants no more media gets some all the same. */
+/** If a platform wants no more media for now, it still gets some when less than this is left to play. */
 const RESERVE_SECONDS = 5;
-/** A slow network never limits the readahead to less. */
+/** A slow network never limits the readahead to less than this. */
 const MIN_CAPPED_SECONDS = 15;
 
-/** Media that an element wants to have before it shows a picture, in seconds and in frames. */
+/** Before an element shows a picture, it needs this many seconds of media, and `PICTURE_FRAMES` frames. */
 const PICTURE_SECONDS = 1;
 const PICTURE_FRAMES = 8;
-/** On a network that needs longer than this for a picture, no moment may go unused. */
+/** If the first picture takes longer than this, other media is fetched, too: a slow network must not be idle. */
 const PICTURE_PATIENCE_MS = 1000;
 
-/** The frames of a slide show are seconds apart. */
+/** Seconds of media that an element needs to show a picture. A slide show needs more: its frames are seconds apart. */
 export function getPictureReadaheadSeconds({ video }: MediaFormat): number {
   return Math.max(PICTURE_SECONDS, PICTURE_FRAMES / (video?.fps || PICTURE_FRAMES));
 }
@@ -27,7 +27,7 @@ export function getPictureReadaheadSeconds({ video }: MediaFormat): number {
 export class ReadaheadLimits {
   constructor(private readonly loader: LoaderContext) {}
 
-  /** `withBudget` counts what may be fetched before it can be appended. */
+  /** `withBudget` adds the media that may be fetched before it can be appended. */
   getTrackReadaheadSeconds(track: StreamTrack, withBudget = false): number {
     const { paused, policy } = this.loader;
     if (paused) return PAUSED_READAHEAD_SECONDS;
@@ -58,7 +58,7 @@ export class ReadaheadLimits {
     return this.isQualityLocked() ? (nextFragment?.stream ?? representation).info.byteRate : maxAppendedBitrate;
   }
 
-  /** Played media that stays in the buffer takes no room from what is ahead. */
+  /** Seconds that are added to the readahead for played media that is still buffered. */
   private getReadBehindBonus(track: StreamTrack): number {
     const { policy, mediaSource, currentTime } = this.loader;
     const buffer = this.loader.getSourceBuffer(track);
@@ -89,7 +89,7 @@ export class ReadaheadLimits {
     if (this.isResting(track)) return currentTime;
     let seconds = this.getTrackReadaheadSeconds(track, true);
     if (!this.isPictureLate(track) && !this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
-      // Who has just sought may soon seek again: the readahead grows with the time that playback stays.
+      // A viewer who has just sought may soon seek again. So the readahead grows only while playback stays.
       const secondsSinceSeek = (nowMs() - lastSeekTime) / 1000;
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
       seconds = Math.min(seconds, ramp);
@@ -104,13 +104,16 @@ export class ReadaheadLimits {
     return track.buffered.getSecondsAfter(currentTime) > RESERVE_SECONDS;
   }
 
-  /** The element has yet to show the place that playback was sent to: what that picture doesn't need would delay it. */
+  /** Whether the element still has to show the first picture after a start or seek. Any other media would delay it. */
   isPictureDue(): boolean {
     const { awaitsPicture, lastSeekTime, manifest } = this.loader;
     return awaitsPicture && !manifest.isLive && nowMs() - lastSeekTime < PICTURE_PATIENCE_MS;
   }
 
-  /** All that was asked for is there: the frames of a slide show are seconds apart, also where the format tells otherwise. */
+  /**
+   * Whether the picture is missing although all requested media has arrived. A slide show may need more: its frames are
+   * seconds apart, even if the format says otherwise.
+   */
   private isPictureLate({ lastAnswerTime, requests }: StreamTrack): boolean {
     return this.loader.awaitsPicture && !requests.length && nowMs() - lastAnswerTime > PICTURE_PATIENCE_MS;
   }
@@ -123,7 +126,7 @@ export class ReadaheadLimits {
     return limited;
   }
 
-  /** Infinity when no ad break is ahead. */
+  /** Infinity if no ad break is ahead. */
   getNextAdCueStart(): MediaTime {
     const { cueRangeManager: cues, currentTime } = this.loader;
     const next = cues

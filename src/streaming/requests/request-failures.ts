@@ -6,43 +6,49 @@ import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { RequestScheduler } from './request-scheduler';
 import type { SegmentRequest } from './segment-request';
 
-/** With less media ahead, a format that goes on failing gives way to another, which still comes in time. */
+/**
+ * If less than this is left to play, a format that keeps failing is replaced by another, which can still arrive in
+ * time.
+ */
 const LOW_BUFFER_SECONDS = 8;
 const EMPTY_BUFFER_SECONDS = 1;
 const HOSTS = 2;
-/** A format is asked for once from each host and once more after a pause before it is given up. */
+/** A format is given up after one request to each host, and one more after a pause. */
 const FORMAT_TRIES = HOSTS + 1;
-/** After this time a format that was given up is tried again. */
+/** A format that was given up is tried again after this time. */
 const FORMAT_REST_MS = 15_000;
-/** How long playback stands still for media that may yet come, and for media that is refused. */
+/** How long playback waits for media that may still arrive. If the server refuses it, `REFUSAL_PATIENCE_MS` applies. */
 const PATIENCE_MS = 30_000;
 const REFUSAL_PATIENCE_MS = 8000;
-/** Media that has failed for so long ends the playback as soon as it stands still: the app hears of it within a minute. */
+/**
+ * If requests have failed for this long, playback ends as soon as it stalls, so that the app gets the error within a
+ * minute.
+ */
 const LONGEST_OUTAGE_MS = 40_000;
 const SHORTEST_STANDSTILL_MS = 1000;
 
 interface Outage {
-  /** When requests began to fail, in milliseconds for which the page has run. */
+  /** When requests began to fail, in milliseconds as returned by `runningMs`. */
   since: number;
-  /** When nothing was left to play; NaN while something is. */
+  /** When the buffer ran out; NaN while something is left to play. */
   emptySince: number;
-  /** For how long the page had stood still by the last failure, counted from anywhere. */
+  /** `nowMs()` minus `runningMs()` at the last failure. The difference grows while the page is stopped. */
   standstill: number;
 }
 
 /**
- * What the loader does about requests that fail. While the buffer lasts, the same format is asked for again, with growing
- * pauses and from both hosts. When the buffer runs low, another format is tried. Only if that one comes was the first to
- * blame; else the trouble is a general one, and playback waits for the format that it wants.
+ * Decides what to do if requests fail. While the buffer lasts, the same format is requested again, with growing pauses
+ * and from both hosts. When the buffer runs low, another format is tried. If that one arrives, the first format was at
+ * fault. If it fails, too, all requests are affected, and playback waits for the first format.
  */
 export class RequestFailures {
-  /** Given up, while nobody knows yet whether another format comes. */
+  /** A format that was given up, until it is known whether another one arrives. */
   private suspect: Representation | null = null;
-  /** Given up, while another format came. */
+  /** A format that was given up, after another one has arrived. */
   private culprit: Representation | null = null;
-  /** Failures after which a format is given up. */
+  /** A format is given up after this many failures. */
   private formatTries = FORMAT_TRIES;
-  /** Of tracks whose latest request has failed. */
+  /** For each track whose latest request has failed. */
   private readonly outages = new Map<StreamTrack, Outage>();
   private readonly missing: MissingSegments;
 
@@ -65,7 +71,7 @@ export class RequestFailures {
     for (const { urlFallback } of this.loader.manifest.getStreamList()) urlFallback.endBackoff();
   }
 
-  /** It answers other requests than those that fail. */
+  /** Call when the server has answered another request. Those that have failed are sent again at once. */
   onServerBack(): void {
     this.outages.clear();
     this.retryAtOnce();
@@ -78,7 +84,7 @@ export class RequestFailures {
     const { fragments } = request.info;
     const isMedia = !fragments[fragments.length - 1].isHeaderFragment();
     if (track === loader.videoTrack && isMedia) this.judgeFormats(getRepresentation(fragments[0]));
-    // A retry that is still unanswered was sent while nothing got through.
+    // A retry that is still unanswered was sent while the network was down, so it is sent again.
     const [waiting] = loader.getOtherTrack(track).requests;
     if (waiting?.isUnansweredRetry() && waiting.timing.startTime < request.timing.startTime) {
       waiting.abortAsTimeout(false);
@@ -95,7 +101,7 @@ export class RequestFailures {
     const { formatSelector, manifest, videoTrack, audioTrack } = loader;
     formatSelector.restoreFormat(received);
     if (manifest.isLive) return;
-    // What stood in for the format gives way to it.
+    // The format that has worked again replaces the media that was fetched in its place.
     formatSelector.upgradePending = true;
     scheduler.updateFormatSelection();
     scheduler.trimReadaheadForSwitch(videoTrack, audioTrack);
@@ -128,7 +134,7 @@ export class RequestFailures {
     else if (isOtherFormat) this.acquitSuspect(this.suspect!);
     if (!isGivenUp && isTriedOut && this.missing.isLost(request, secondsLeft)) {
       this.missing.goOnBehind(request, track);
-      // The next one isn't to blame.
+      // The next segment isn't at fault, so it is requested without a pause.
       this.endBackoff();
       return;
     }
@@ -137,7 +143,7 @@ export class RequestFailures {
       return;
     }
     track.dropRequest(request);
-    // Another format can only begin where a segment does.
+    // Another format can begin only at the start of a segment.
     if (isGivenUp && first.range && first.offset > 0) {
       [track.nextFragment] = representation.getRequestForTime(first.startTime + FRAME_STEP).fragments;
     }
@@ -151,7 +157,7 @@ export class RequestFailures {
     const { formatSelector, firstAudioResponseUrl, firstVideoResponseUrl } = this.loader;
     if (!info.video || formatSelector.ladder.length < 2 || formatSelector.hasRecentFormatFailure()) return false;
     if (info === this.culprit?.info) return true;
-    // Silence is the network's, unless the sound got through.
+    // If nothing was answered, the network is at fault, not the format, unless the audio got through.
     const isFormatMeant = request.wasAnswered() || (!!firstAudioResponseUrl && !firstVideoResponseUrl);
     return isFormatMeant && secondsLeft < LOW_BUFFER_SECONDS && urlFallback.failureCount >= this.formatTries;
   }
@@ -161,7 +167,7 @@ export class RequestFailures {
     this.loader.formatSelector.markFormatFailed(representation, FORMAT_REST_MS);
   }
 
-  /** Another format fails as well. */
+  /** Call when another format has failed, too: the suspected one isn't at fault. */
   private acquitSuspect(suspect: Representation): void {
     this.suspect = null;
     this.formatTries = suspect.urlFallback.failureCount + FORMAT_TRIES;
@@ -169,8 +175,8 @@ export class RequestFailures {
   }
 
   /**
-   * Waiting for a network that is known to be down doesn't count, nor does time in which the page stood still. A request that
-   * died in it is sent again.
+   * Time without a network connection doesn't count, nor time in which the page was stopped. Requests that failed in
+   * that time are sent again.
    */
   private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
     if (navigator.onLine === false) {
@@ -190,14 +196,17 @@ export class RequestFailures {
     return isPlaybackWaiting && (now - outage.emptySince > patience || now - outage.since > LONGEST_OUTAGE_MS);
   }
 
-  /** A busy server's refusal passes, unless others can stand in for these formats, or these did so in vain. */
+  /**
+   * Whether the server refuses the media for good. A 5xx answer is temporary, unless there are fallback formats, or
+   * these have failed, too.
+   */
   private isRefused({ errorCode, responseStatus }: SegmentRequest): boolean {
     const { firstVideoAppendTime, formatSet } = this.loader;
     const isReplaceable = !!formatSet.fallback || (formatSet.isLastResort && !firstVideoAppendTime);
     return errorCode === 'net.badstatus' && (responseStatus < 500 || isReplaceable);
   }
 
-  /** Playback waits for the rest of a segment in a format that was given up meanwhile. */
+  /** Whether playback waits for the rest of a segment whose format was given up meanwhile. */
   private isStuck({ info }: SegmentRequest, { representation }: StreamTrack): boolean {
     const { policy, rebuffered } = this.loader;
     const [first, second] = info.fragments;

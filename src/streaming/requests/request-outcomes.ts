@@ -10,7 +10,7 @@ import { RequestFailures } from './request-failures';
 import type { RequestScheduler } from './request-scheduler';
 import { RequestState, type SegmentRequest } from './segment-request';
 
-/** What the loader does about each change of a request: statistics, redirects, other formats, new data. */
+/** Handles each change of a request: statistics, redirects, other formats, new data. */
 export class RequestOutcomes {
   private readonly probes: HostProbes;
   private readonly failures: RequestFailures;
@@ -79,7 +79,7 @@ export class RequestOutcomes {
     if (sawServerBwe3) loader.publishDiagnostic('sbwe3', '1', true);
   }
 
-  /** A busy server may have sent a lower format than was asked for, out of those that the request offered. */
+  /** A busy server may have sent a lower format than requested, one of those that the request has offered. */
   private acceptServerFormat(request: SegmentRequest): void {
     request.peakShaveCandidate = false;
     const itag = request.getHeader('X-Response-Itag');
@@ -116,7 +116,7 @@ export class RequestOutcomes {
     if (!this.loader.policy.killswitchMetadataEvents) this.loader.publish('metadata', representation);
     const isAllFetched = request.state === RequestState.Complete && !this.scheduler.isFetchingHeaders(representation);
     if (isAllFetched && representation.isRangeIndexed() && !representation.isInitialized()) {
-      // Nothing would ask for them again, and without them nothing can be played.
+      // The headers are requested only once, and without them nothing can be played.
       representation.errorCode = 'fmt.unparseable';
     }
   }
@@ -128,7 +128,9 @@ export class RequestOutcomes {
     this.noteHead(request);
   }
 
-  /** Answers whether the server tells of it, and the page may read that. */
+  /**
+   * Stores the number of the live head. Returns false if the server doesn't report it, or if the page can't read it.
+   */
   private noteHead(request: SegmentRequest): boolean {
     const headNumber = Number.parseInt(request.getHeader('X-Head-Seqnum') ?? '', 10);
     if (!headNumber) return false;
@@ -138,7 +140,7 @@ export class RequestOutcomes {
     return true;
   }
 
-  /** The platform couldn't decode what it was fed last. */
+  /** Call when the browser couldn't decode the media that was appended last. */
   reportUnplayableFormat({ lastAppended, previousAppended }: StreamTrack): void {
     const details = lastAppended?.getFragmentDebugInfo() ?? {};
     const previous = previousAppended?.getFragmentDebugInfo() ?? {};
@@ -151,7 +153,7 @@ function isVideoRequest({ info }: SegmentRequest): boolean {
   return !!info.fragments[0].stream.info.video;
 }
 
-/** The file has changed since its index was announced. */
+/** Whether the file has changed since its index was announced. */
 function isOtherVersion(representation: Representation, lastModified: string | null): boolean {
   return (
     !!lastModified &&

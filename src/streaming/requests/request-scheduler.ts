@@ -11,21 +11,21 @@ import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { getPictureReadaheadSeconds, ReadaheadLimits } from './readahead-limits';
 import { RequestState, SegmentRequest } from './segment-request';
 
-/** With less buffered than this, a format switch doesn't wait any longer. */
+/** A switch to a lower format waits at most until less than this is buffered. */
 const MAX_SWITCH_DELAY_SECONDS = 15;
-/** A request doesn't begin a segment for less than this share of its bytes. */
+/** If the last segment of a request would be fetched only to a smaller share than this, it is left out. */
 const MIN_LAST_PIECE_SHARE = 0.4;
-/** Sound that is ahead of the picture still comes in pieces worth a request. */
+/** Audio that is ahead of the picture is still requested in pieces of at least this size. */
 const MIN_SOUND_BYTES = 16_384;
-/** What is left to play when an answer has to begin. The sound ends a little before its picture, and playback with it. */
+/** If a track has less than this left to play, its next request doesn't wait for the other track. */
 const DRY_SECONDS = 1.5;
-/** Networks may take this much longer than predicted. */
+/** An answer may take this many times longer than predicted. */
 const DUE_SOON_FACTOR = 5;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
   private readonly limits: ReadaheadLimits;
-  /** Requests for headers alone and probes: no track holds them. */
+  /** Probes, and requests for headers alone. They belong to no track. */
   private unqueuedRequests: SegmentRequest[] = [];
 
   constructor(private readonly loader: LoaderContext) {
@@ -36,7 +36,7 @@ export class RequestScheduler {
     return this.limits.getTrackReadaheadSeconds(track, withBudget);
   }
 
-  /** Chooses the formats anew for the media around `time`, by default where the video goes on. */
+  /** Chooses the formats again for the media around `time`, by default for the next video segment. */
   updateFormatSelection(time = 0): void {
     const { formatSelector, videoTrack, audioTrack, currentTime } = this.loader;
     formatSelector.reevaluate(time || videoTrack.nextFragment?.startTime || currentTime);
@@ -44,7 +44,7 @@ export class RequestScheduler {
     audioTrack.representation = formatSelector.targetAudio!;
   }
 
-  /** Fetches init segment and index of a representation, once. `atStart` asks for its first media with them. */
+  /** Requests the init segment and the index of a representation, once. With `atStart`, also its first media. */
   requestHeaders(track: StreamTrack, representation: Representation, atStart = false): void {
     if (representation.isInitialized() || representation.headersRequested) return;
     if (!representation.urlFallback.isBackoffOver()) return;
@@ -61,7 +61,7 @@ export class RequestScheduler {
     else track.enqueueRequest(request);
   }
 
-  /** Keeps a request that belongs to no track until it ends, so that it can be given up with the loader. */
+  /** Remembers a running request that belongs to no track, so that it can be cancelled with the loader. */
   keepUnqueued(request: SegmentRequest): void {
     this.unqueuedRequests = this.unqueuedRequests.filter(isRunning);
     this.unqueuedRequests.push(request);
@@ -74,13 +74,13 @@ export class RequestScheduler {
     );
   }
 
-  /** The next loader of the same video must find their headers not requested. */
+  /** Cancels requests for headers, so that the next loader of the same video sends them again. */
   dropUnqueuedRequests(): void {
     for (const request of this.unqueuedRequests) request.dispose();
     this.unqueuedRequests = [];
   }
 
-  /** Whether the track may start a request now. Finds the track's next fragment when it has none. */
+  /** Whether the track may send a request now. Also looks up its next fragment if it has none. */
   canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
     const { manifest } = this.loader;
     if (!this.mayFetchWhilePaused() || isPlaceholderFormat(track.representation.info)) return false;
@@ -97,7 +97,8 @@ export class RequestScheduler {
     if (this.isAwaitingLowerFormat(track)) return false;
     const next = this.resolveUnindexedMedia(track);
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
-    // What a better format may replace needs no turn. Otherwise the sound would run dry beside it.
+    // A pending upgrade goes before the other track. Any other switch to a better format must wait for its turn, or the
+    // audio would run out.
     const isFirst = this.loader.formatSelector.upgradePending || !this.isAheadOf(next, other);
     if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck && isFirst) return true;
     if (next.endOfStream || this.isOverBudget(track, other)) return false;
@@ -110,7 +111,10 @@ export class RequestScheduler {
     return !paused || (!suspended && bandwidthEstimator.isSampleStale());
   }
 
-  /** Segments of a live stream without a list can be asked for in advance only by their numbers. */
+  /**
+   * Whether a live stream without a list of segments must wait for its running request. Only segments with a known
+   * number can be requested in advance.
+   */
   private isHeldByLivePipeline({ requests, nextFragment }: StreamTrack): boolean {
     const { maxRequestsPerTrack, stopOverlappingRequests, allowNonStreamingManifestlessPipeline, subfragmentedFmp4 } =
       this.loader.policy;
@@ -120,7 +124,10 @@ export class RequestScheduler {
     return !allowNonStreamingManifestlessPipeline && !subfragmentedFmp4;
   }
 
-  /** A format that the network doesn't carry begins no other segment while the headers of the next are due. */
+  /**
+   * Whether to wait for the headers of a lower format, rather than begin another segment in one that is too much for
+   * the network.
+   */
   private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
     const { headersRequested, errorCode, info } = representation;
     const { range, offset, length, stream } = nextFragment!;
@@ -136,7 +143,10 @@ export class RequestScheduler {
     return track.nextFragment;
   }
 
-  /** A request that is nearly done doesn't count: the next one is sent while its last bytes arrive. */
+  /**
+   * Whether too many requests are running. One that is nearly done doesn't count, so that the next is sent while its
+   * last bytes arrive.
+   */
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
     const { policy, manifest, bandwidthEstimator } = this.loader;
@@ -147,14 +157,14 @@ export class RequestScheduler {
     return inFlight + 1 >= policy.maxPendingRequests;
   }
 
-  /** The next picture needs both tracks: neither waits for the other. */
+  /** Whether the first picture is waiting for this track. It needs both tracks, so neither waits for the other. */
   private isUrgent(track: StreamTrack): boolean {
     return !track.requests.length && this.isPictureDue();
   }
 
   /**
-   * On a thin network the other's answer can take longer than what is left to play. Before playback begins, or goes on
-   * after a seek, nothing runs dry, and what is arriving is needed first.
+   * Whether this track may run out of media before the other's answer has arrived, as on a slow network. False before
+   * playback begins, or goes on after a seek: the media that is arriving is needed first.
    */
   private isRunningDry({ requests, nextFragment: next }: StreamTrack, other: StreamTrack): boolean {
     const { manifest, currentTime, awaitsPicture } = this.loader;
@@ -166,7 +176,10 @@ export class RequestScheduler {
     return this.limits.isPictureDue();
   }
 
-  /** Media that was asked for together with the headers: the index tells by now which segment it reaches. */
+  /**
+   * Media that was requested together with the headers belongs to no segment at first. Once the index is known, returns
+   * the segment that the request reaches.
+   */
   private resolveUnindexedMedia(track: StreamTrack): FragmentInfo {
     const next = track.nextFragment!;
     const representation = getRepresentation(next);
@@ -176,17 +189,17 @@ export class RequestScheduler {
     return track.nextFragment;
   }
 
-  /** Both tracks together hold more than can be appended soon. */
+  /** Whether both tracks together hold more data than can be appended soon. */
   private isOverBudget(track: StreamTrack, other: StreamTrack): boolean {
     const bytes = track.getQueuedTrackBytes();
     return bytes > 0 && bytes + other.getQueuedTrackBytes() > this.loader.policy.pendingBytesBudget;
   }
 
-  /** The track that is further behind goes first. */
+  /** Whether the other track is further behind, so that it goes first. */
   private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
     if (!otherNext || otherNext.endOfStream || isPlaceholderFormat(otherNext.stream.info)) return false;
     if (this.loader.manifest.isManifestless) {
-      // The last segment of a broadcast doesn't always know that it is one.
+      // The last segment of a broadcast isn't always marked as the last.
       const goesOn = getRepresentation(otherNext).canContinueAfter(otherNext);
       if (!goesOn || !next.pieceEnd || !otherNext.pieceEnd) return false;
     }
@@ -197,7 +210,7 @@ export class RequestScheduler {
   requestNext(track: StreamTrack, other: StreamTrack): void {
     if (!this.canRequestNext(track, other)) return;
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
-    // Nothing is left where a piece of a file has no bytes: without a range the whole file would come.
+    // If the file has nothing left here, there is no range. Without one, the whole file would be fetched.
     if (info && (info.range || !getRepresentation(info.fragments[0]).isRangeIndexed())) {
       track.enqueueRequest(this.startSegmentRequest(info));
     }
@@ -250,7 +263,7 @@ export class RequestScheduler {
     );
   }
 
-  /** A segment that replaces a lower one, which is there already, is of use only as a whole. */
+  /** Size of the next segment if that is already buffered, else 0. Only a whole segment can replace another. */
   private getReplacementBytes({ pieceEnd, stream }: FragmentInfo, representation: Representation): number {
     const { videoTrack, currentTime } = this.loader;
     const bufferedEnd = videoTrack.buffered.getPlayableEnd(currentTime);
@@ -260,7 +273,7 @@ export class RequestScheduler {
     return startTime + duration < bufferedEnd + FRAME_STEP ? range!.length : 0;
   }
 
-  /** Sound waits in memory until its picture is there: it needn't reach beyond the next request for that. */
+  /** Limits an audio request to the end of the next video request: audio has to wait in memory for its picture. */
   private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
     if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
     const { requestSizer, formatSelector, currentTime } = this.loader;
@@ -268,25 +281,28 @@ export class RequestScheduler {
     const pictureRate = picture.stream.info.byteRate;
     const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
     const seconds = pictureBytes / pictureRate;
-    // A lowered picture comes segment by segment.
+    // A lowered picture is fetched segment by segment.
     const pictureSeconds = formatSelector.isLowered() ? Math.min(seconds, picture.duration || seconds) : seconds;
     return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
   }
 
-  /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
+  /**
+   * Bytes that are missing for the first picture, else 0. One request fetches them all, since a smaller piece shows
+   * nothing.
+   */
   private getPictureBytes({ pieceEnd, stream }: FragmentInfo): number {
     if (!this.isPictureDue()) return 0;
     const seconds = this.loader.currentTime + getPictureReadaheadSeconds(stream.info) - pieceEnd;
     return Math.max(0, Math.ceil(seconds * stream.info.byteRate));
   }
 
-  /** Playback ran dry even so. */
+  /** Whether playback ran dry even at the lowest quality. */
   private isAtLowestQuality(): boolean {
     const { formatSelector, rebuffered } = this.loader;
     return rebuffered && formatSelector.ladder.length > 0 && formatSelector.ladderIndex === 0;
   }
 
-  /** Answers the representation that the next request fetches. */
+  /** Returns the representation that the next request fetches from. */
   private switchFormatIfDue(track: StreamTrack): Representation {
     const next = track.nextFragment!;
     if (!this.isSwitchDue(track)) return getRepresentation(next);
@@ -296,7 +312,10 @@ export class RequestScheduler {
     return track.representation;
   }
 
-  /** Formats change only between segments, and to a lower one not long before it is played, unless the other failed. */
+  /**
+   * Formats change only between segments. A switch to a lower one waits until shortly before its media is played,
+   * unless the current format has failed.
+   */
   private isSwitchDue(track: StreamTrack): boolean {
     const next = track.nextFragment!;
     if (!track.hasPendingFormatSwitch() || !track.representation.isInitialized()) return false;
@@ -309,7 +328,10 @@ export class RequestScheduler {
     return isDue && getBytesLeftInSegment(next) === 0;
   }
 
-  /** Ends a request where a format switch can follow, and leaves out a last piece that is hardly begun. */
+  /**
+   * Shortens a request so that a format switch can follow it. Also leaves out a last segment of which only a small part
+   * would come.
+   */
   private cutAtSegments(
     info: SegmentRequestInfo,
     track: StreamTrack,
@@ -319,10 +341,10 @@ export class RequestScheduler {
     if (!range || fragments.length < 2) return info;
     const awaitsSwitch =
       track.hasPendingFormatSwitch() && (this.loader.policy.adaptationFix || track.representation.isInitialized());
-    // Once the network carries more, a better one shall follow soon.
+    // A lowered picture is fetched segment by segment, so that a better one can follow soon.
     const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
     const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
-    // What reaches too far would be thrown away again.
+    // This browser throws away media that is too far ahead.
     const isForgetful = track.buffered.memoryLimit.isKnown();
     if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
@@ -354,7 +376,7 @@ export class RequestScheduler {
     const request = new SegmentRequest(loader.policy, info, timing, loader.hostStats);
     timing.modeCallback = () => chooseTimingMode(request);
     request.setStateCallback((changed) => loader.onRequestStateChange(changed));
-    // Segments that are fetched by number get their times as a whole.
+    // Segments that are fetched by number are read only as a whole, because their timestamps may have to be changed.
     const isCutAnywhere = getRepresentation(first).isRangeIndexed();
     request.isAwaited = isCutAnywhere && (loader.awaitsPicture || this.isDueSoon(info));
     const isVideo = !!first.stream.info.video;
@@ -366,7 +388,7 @@ export class RequestScheduler {
     return request;
   }
 
-  /** What is buffered may be played before the whole answer is there. */
+  /** Whether the buffered media may run out before the whole answer has arrived. */
   private isDueSoon(info: SegmentRequestInfo): boolean {
     const { bandwidthEstimator, currentTime } = this.loader;
     const seconds =
@@ -374,12 +396,12 @@ export class RequestScheduler {
     return info.fragments[0].pieceStart - currentTime < DUE_SOON_FACTOR * seconds;
   }
 
-  /** Sends a request, also once more after a redirect. */
+  /** Sends a request, or sends it again after a redirect. */
   send(request: SegmentRequest): void {
     request.start(Math.max(0, request.info.fragments[0].pieceStart - this.loader.currentTime));
   }
 
-  /** Before a better format is fetched, gives up readahead that it can still replace in time. */
+  /** Before a better format is fetched, drops queued media and requests that it can still replace in time. */
   trimReadaheadForSwitch(track: StreamTrack, other: StreamTrack): void {
     const { mediaSource, seeking, formatSelector } = this.loader;
     const canReplace = !mediaSource || mediaSource.isMediaSourceOpen() || mediaSource.supportsAppendBuffer();
@@ -415,7 +437,7 @@ function isRunning({ state }: SegmentRequest): boolean {
 function canFetchAfter(next: FragmentInfo, wanted: Representation): boolean {
   if (!wanted.urlFallback.isBackoffOver()) return false;
   if (!next.endOfStream && !getRepresentation(next).canContinueAfter(next)) return false;
-  // Audio waits for its index, so that it is never far ahead of the video.
+  // Audio doesn't go on without its index, so that it never gets far ahead of the video.
   return next.type !== FragmentType.Data || !!next.stream.info.video;
 }
 
@@ -423,7 +445,7 @@ function getBytesLeftInSegment({ range, offset, length }: FragmentInfo): number 
   return range && (offset || length) ? range.length - (offset + length) : 0;
 }
 
-/** Headers and the first media in one. */
+/** Whether this is a request for the headers together with the first media. */
 function isFirstMediaRequest(fragments: readonly FragmentInfo[]): boolean {
   const types = [FragmentType.Init, FragmentType.Index, FragmentType.Data];
   return fragments.length === types.length && fragments.every(({ type }, i) => type === types[i]);

@@ -3,14 +3,14 @@ import type { BandwidthEstimator } from '../bandwidth/bandwidth-estimator';
 import type { LoaderPolicy } from '../loader-policy';
 
 export const MIN_REQUEST_BYTES = 65_536;
-/** So much media comes with the headers of a format. The page asks for it early, too. */
+/** Seconds of media that are fetched together with a format's headers, also by the page for its early picture. */
 export const FIRST_REQUEST_SECONDS = 2;
-/** Keeps a delay of nothing from being divided by. */
+/** Avoids a division by 0 if there is no delay. */
 const TINY_DELAY_SECONDS = 1e-9;
 
-/** Turns the measured bandwidth into what the loader may count on and into the size of its next request. */
+/** Computes from the measured bandwidth which rate the loader can rely on, and how large its next request is. */
 export class RequestSizer {
-  /** Never below 1; the player sets it when the playback rate changes. */
+  /** At least 1. Set by the player when the playback rate changes. */
   playbackRate = 1;
 
   constructor(
@@ -18,7 +18,7 @@ export class RequestSizer {
     readonly policy: LoaderPolicy,
   ) {}
 
-  /** Bytes per second, discounted for request delays and unsteady networks. */
+  /** Bytes per second that the loader can rely on: reduced for request delays and unsteady networks. */
   getUsableByteRate(): number {
     const { noBandwidthDiscount, latencyDiscountBytes, stallDiscount } = this.policy;
     const predictedRate = this.bandwidthEstimator.getPredictedByteRate();
@@ -40,8 +40,8 @@ export class RequestSizer {
   /**
    * Size of a track's next request, so that it arrives well before the buffered media is played.
    * @param otherByteRate rate of the other track, which shares the connection
-   * @param horizonSeconds buffered media
-   * @param atLowest the lowest format has already run dry: ask for longer pieces
+   * @param horizonSeconds how many seconds are buffered
+   * @param atLowest whether playback ran dry at the lowest quality; requests are longer then
    */
   getRequestBytes(byteRate: number, otherByteRate: number, horizonSeconds: number, atLowest = false): number {
     const { requestPaddingSeconds, requestSizingMultiplier, clampWithPadding, minRequestSecondsAtLowest } = this.policy;
@@ -53,13 +53,14 @@ export class RequestSizer {
 
     const fittingSeconds = (transferSeconds * predictedRate * requestSizingMultiplier) / (byteRate + otherByteRate);
     const longestRequest = clampWithPadding ? horizon - requestPaddingSeconds : horizon;
-    // Sound and picture take turns: less than is played in both their waits would never fill the buffer.
+    // Audio and video are requested in turn. If a request brought less than is played during both delays, the buffer
+    // would never fill.
     let seconds = Math.min(fittingSeconds, Math.max(longestRequest, 3 * delay));
     if (atLowest) seconds = Math.max(seconds, minRequestSecondsAtLowest);
     return this.clampRequestBytes(seconds, byteRate);
   }
 
-  /** The lower bound wins when the bounds cross. */
+  /** If the bounds cross, the lower one wins. */
   clampRequestBytes(seconds: number, byteRate: number): number {
     const { minRequestSeconds, maxRequestSeconds, maxRequestBytes } = this.policy;
     const least = Math.max(MIN_REQUEST_BYTES, minRequestSeconds * byteRate);
@@ -67,14 +68,14 @@ export class RequestSizer {
     return Math.ceil(Math.max(least, Math.min(most, Math.ceil(seconds * byteRate))));
   }
 
-  /** Media fetched together with the header of a format. */
+  /** Bytes of media that are fetched together with the header of a format. */
   getFirstRequestBytes(format: MediaFormat): number {
     const { videoRequestSeconds, audioRequestSeconds, minVideoRequestBytes } = this.policy;
     if (!format.video) return this.clampRequestBytes(audioRequestSeconds, format.byteRate);
     return Math.max(this.clampRequestBytes(videoRequestSeconds, format.byteRate), minVideoRequestBytes);
   }
 
-  /** After this many bytes the next request can be sent without leaving the connection idle. */
+  /** Once this many bytes have arrived, the next request can be sent, so that its answer follows without a pause. */
   getRequestElbowBytes(expectedBytes: number): number {
     return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate()) * this.getUsableByteRate();
   }

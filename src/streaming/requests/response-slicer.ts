@@ -5,7 +5,7 @@ import { MediaChunk } from '../../media/segments/media-chunk';
 
 /** Cuts the received bytes of one request at the borders of its fragments. */
 export class ResponseSlicer {
-  /** Cut and not yet taken. */
+  /** Pieces that were cut, but not taken yet. */
   slices: MediaChunk[] = [];
   /** The last piece that was taken. */
   lastDelivered: FragmentInfo | null = null;
@@ -13,7 +13,7 @@ export class ResponseSlicer {
   consumed = 0;
   private mediaSeen = false;
 
-  /** `expectedLength` is that of the whole body, 0 while it is unknown. */
+  /** `expectedLength` is the length of the whole body, or 0 while it is unknown. */
   constructor(
     private fragments: readonly FragmentInfo[],
     readonly expectedLength = 0,
@@ -51,7 +51,10 @@ export class ResponseSlicer {
     }
   }
 
-  /** Whether the piece's block also brings the init segment: only the first media after it is appended with it. */
+  /**
+   * Whether the piece is appended together with an init segment in the same block. That goes only for the first media
+   * after it.
+   */
   private noteKind(fragment: FragmentInfo, holdsInit: boolean): boolean {
     const isMedia = fragment.type === FragmentType.Media || fragment.type === FragmentType.Data;
     const isFirstMedia = isMedia && !this.mediaSeen;
@@ -66,7 +69,9 @@ export class ResponseSlicer {
     return slices;
   }
 
-  /** The body turned out to be of another format: what waits is cut again at that format's borders. */
+  /**
+   * Call if the server has sent another format. Pieces that weren't taken yet are cut again at that format's borders.
+   */
   replaceFragments(fragments: readonly FragmentInfo[]): void {
     const { slices } = this;
     this.fragments = fragments;

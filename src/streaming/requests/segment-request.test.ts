@@ -6,7 +6,7 @@ import { makeFileStream, makeLiveStream, makeRequest } from '../test-streams';
 import { HostStatsMap } from './host-stats';
 import { RequestState } from './segment-request';
 
-/** Answers when the test says so. */
+/** Responds when the test calls `answer`. */
 class FakeXhr {
   static sent: FakeXhr[] = [];
   url = '';
@@ -94,7 +94,7 @@ describe('SegmentRequest', () => {
 
   test.each([
     [206, 600, 1780],
-    // Nothing would be left of the last segment.
+    // With this end, the last segment would be empty, so it isn't taken over.
     [416, 20, Number.POSITIVE_INFINITY],
   ])(
     'an answer with status %i and %i bytes tells that a file without a known end has it at %i',

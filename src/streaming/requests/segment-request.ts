@@ -30,29 +30,29 @@ export enum RequestState {
   Disposed = -1,
   Created = 1,
   Sent = 2,
-  /** Data arrives and slices wait. */
+  /** Data is arriving, and some can already be taken. */
   Streaming = 3,
-  /** The rest is due soon. */
+  /** Only the last bytes are missing. */
   NearlyDone = 4,
-  /** The loader starts it again. */
+  /** The loader sends the request again, to the new address. */
   Redirected = 5,
   Complete = 6,
   Failed = 7,
 }
 
 const RANGE_NOT_SATISFIABLE = 416;
-/** Servers that send a request round in circles must not keep it busy. */
+/** After more redirects the request fails, since servers may redirect it in circles. */
 const MAX_REDIRECTS = 5;
-/** When neither host answers in time, their answers may only be late: further tries wait longer. */
+/** If neither host has answered in time, both may only be slow. Further tries wait longer by this factor. */
 const RETRY_TIMEOUT_FACTOR = 1.6;
 const MIN_SAMPLE_INTERVAL_MS = 50;
-/** Predictions in a row that moved later by nearly the time that passed. */
+/** A transfer has stalled if this many checks in a row find that its predicted end has moved away. */
 const MAX_WATCHDOG_MISSES = 5;
 
-/** Counts all starts of the page. */
+/** Numbers all requests of the page. */
 let nextRequestNumber = 0;
 
-/** Fetches the bytes of one request info. It never retries by itself: the loader decides. */
+/** Fetches the bytes that `info` describes. Never retries by itself: the loader decides that. */
 export class SegmentRequest {
   state = RequestState.Created;
   /** Null before the start and after an abort. */
@@ -63,20 +63,20 @@ export class SegmentRequest {
   slicer: ResponseSlicer | null = null;
   errorCode: RequestErrorCode | '' = '';
   responseStatus = 0;
-  /** Watchdog ticks in a row at which the request fell behind. */
+  /** How many checks in a row have found the request too slow. */
   watchdogMisses = 0;
-  /** Formats that the server may send instead. Set by the loader. */
+  /** Formats that the server may send instead of this one. Set by the loader. */
   alternativeItags: readonly string[] = [];
-  /** The server may still send another format. */
+  /** Whether the server may still send another format. */
   peakShaveCandidate: boolean;
-  /** How long ago the server stamped the response. */
+  /** Seconds since the time that the server has written into the response. */
   walltimeLagSeconds = 0;
   sawServerBwe3 = false;
-  /** It failed because the live segment isn't made yet. */
+  /** Whether the request has failed because the live segment isn't made yet. */
   isTooEarly = false;
-  /** The element waits for it, or may do so before the whole answer is there. Set by the loader. */
+  /** Whether playback waits for the data, or may do so before the whole answer has arrived. Set by the loader. */
   isAwaited = false;
-  /** Some of its chunks were handed to the track. */
+  /** Whether some of the data was passed to the track. */
   fedData = false;
 
   private readonly watchdog: OneShotTimer;
@@ -94,12 +94,15 @@ export class SegmentRequest {
     this.watchdog = new OneShotTimer(() => this.onWatchdogTick(), policy.requestCheckIntervalMs);
   }
 
-  /** Called at every change of state, and at watchdog ticks while the request falls behind. */
+  /** The callback runs at every change of state, and at each check that finds the request too slow. */
   setStateCallback(callback: (request: SegmentRequest) => void): void {
     this.stateCallback = callback;
   }
 
-  /** Also restarts after a redirect. `secondsAhead` is what is buffered ahead of playback, negative for none. */
+  /**
+   * Sends the request, also again after a redirect. `secondsAhead` is how much is buffered ahead of playback. A
+   * negative value isn't reported to the server.
+   */
   start(secondsAhead: number): void {
     this.setState(RequestState.Sent);
     this.requestNumber = nextRequestNumber++;
@@ -112,7 +115,7 @@ export class SegmentRequest {
       this.transport = this.createTransport(urlText);
     } catch (error) {
       logWarning(error);
-      // Later, so that the loader has queued the request by then.
+      // Fails later, because the loader adds the request to its list only after this call.
       setGuardedTimeout(() => {
         if (this.state === RequestState.Sent) this.failRequest('net.ssl');
       });
@@ -131,7 +134,7 @@ export class SegmentRequest {
     return url;
   }
 
-  /** Tells the server which lower formats it may send instead. False when it may send none. */
+  /** Adds the lower formats to the address that the server may send instead. Returns false if there are none. */
   private offerAlternatives(url: MediaRequestUrl): boolean {
     const known = url.get('aitags');
     const mayOffer =
@@ -169,7 +172,7 @@ export class SegmentRequest {
 
   private isReadWhileArriving(): boolean {
     const { policy, info } = this;
-    // Unless the server may yet choose another format.
+    // Data for which playback waits is read while it arrives, unless the server may still choose another format.
     if (this.isAwaited && !this.peakShaveCandidate) return info.endsWithMediaRange() || this.hasMedia();
     const isTooFarBehindHead = policy.restrictStreamingOnSeqlessRequests && info.headm > policy.maxHeadmForStreaming;
     return policy.streamResponses && !isTooFarBehindHead && this.hasMedia();
@@ -236,14 +239,14 @@ export class SegmentRequest {
     const redirectTarget = readRedirectTarget(transport);
     if (redirectTarget) this.followRedirect(redirectTarget);
     else if (this.isCutShort(transport)) {
-      // A network may answer with a page of its own.
+      // Only media counts, since some networks answer with a page of their own.
       const isMedia = /^(audio|video)\//.test(transport.getHeader('content-type') ?? '');
       if (isMedia && !transport.hasStreamError()) this.noteFileEnd(transport.getBytesReceived());
       this.failRequest('net.closed');
     } else this.complete(transport);
   }
 
-  /** Less came than was asked for, though nothing broke off. */
+  /** Call if the answer was shorter than requested, but not interrupted: the file must end there. */
   private noteFileEnd(bytesReceived: number): void {
     const { requestedRange, info } = this;
     if (requestedRange) getRepresentation(info.fragments[0]).noteFileEnd(requestedRange.start + bytesReceived);
@@ -273,7 +276,7 @@ export class SegmentRequest {
     this.setState(RequestState.Complete);
   }
 
-  /** Bytes per second as the server measured them, 0 when it didn't. */
+  /** Bytes per second as measured by the server, 0 if unknown. */
   private getServerRate(): number {
     if (!this.hasMedia()) return 0;
     const bwe3 = this.getHeader('X-Bandwidth-Est3');
@@ -302,13 +305,13 @@ export class SegmentRequest {
     if (this.isDisposed()) return;
     const isTimedOut = this.timing.pastFirstBytes ? this.isStalled() : this.isWithoutAnswer();
     if (this.watchdogMisses > 0) this.stateCallback?.(this);
-    // The loader may have given the request up just now.
+    // The callback may have cancelled the request.
     if (this.isDisposed() || !this.transport) return;
     if (isTimedOut) this.abortAsTimeout(false);
     else this.watchdog.start();
   }
 
-  /** The transfer hardly moves when its end keeps moving away. */
+  /** Whether the transfer hardly moves, so that its predicted end keeps moving away. */
   private isStalled(): boolean {
     const { timing } = this;
     const predictedBefore = timing.predictedEndTime;
@@ -328,7 +331,7 @@ export class SegmentRequest {
     return late > 1000 * policy.requestNoDataTimeoutSeconds * factor;
   }
 
-  /** `countProbeTimeout`: a probe of the other host succeeded meanwhile. */
+  /** `countProbeTimeout`: whether a probe of the other host has succeeded meanwhile. */
   abortAsTimeout(countProbeTimeout: boolean): void {
     const host = this.getHostStats();
     if (countProbeTimeout && host) host.probeTimeouts++;
@@ -353,7 +356,7 @@ export class SegmentRequest {
     }
   }
 
-  /** The server answered with another format: what was cut so far is cut anew. */
+  /** Call if the server has sent another format. The received data is cut again. */
   replaceInfo(info: SegmentRequestInfo): void {
     this.info = info;
     this.slicer?.replaceFragments(info.fragments);
@@ -396,12 +399,12 @@ export class SegmentRequest {
     return this.errorCode;
   }
 
-  /** Empty before the start, and for an address that must not be fetched. */
+  /** Empty before the start, and if the address must not be fetched. */
   getRequestHost(): string {
     return this.requestUrl?.base.getMediaUrlHost() ?? '';
   }
 
-  /** The host that was asked first answers for those that it sent the request on to. */
+  /** The statistics of the host that was asked first. It also gets the results of hosts to which it has redirected. */
   private getHostStats(): HostStats | null {
     return this.firstHost ? this.hostStats.getHostStats(this.firstHost) : null;
   }

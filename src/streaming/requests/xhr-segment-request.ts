@@ -3,12 +3,15 @@ import { readMedia } from '../media-memory';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 
 const HEADERS_RECEIVED = 2;
-/** Browsers receive a blob beside the page, which would else spend more time on it than on all the rest of the request. */
+/**
+ * Browsers receive a blob without keeping the page busy. An array buffer would take the page longer than the rest of
+ * the request.
+ */
 const RESPONSE_TYPE = window.Blob && 'arrayBuffer' in Blob.prototype ? 'blob' : 'arraybuffer';
 
 const toBytes = (buffer: ArrayBuffer) => new Uint8Array(buffer);
 
-/** A plain request: hands out its body as one block, at the end. */
+/** A plain request: returns its whole body at the end, as one block. */
 export class XhrSegmentRequest implements MediaTransport {
   status = 0;
   private readonly request = new XMLHttpRequest();
