@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { coreScripts } from '../src/embed/core-scripts';
 import { launchBrowser } from './launch-browser';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { stopPageTime } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -261,6 +262,16 @@ test.each([
   answer();
   await frame.waitForFunction('isLate');
   expect(await frame.evaluate(`first === ${brings}`)).toBe(true);
+});
+
+test('a frame whose page failed while the network was away is loaded again as soon as that is back', async () => {
+  await stopPageTime(page);
+  await page.route('**/embed/**', (route) => route.abort('internetdisconnected'), { times: 1 });
+  const failure = page.waitForEvent('requestfailed', (request) => request.url().includes('/embed/'));
+  await startMeasuring();
+  await failure;
+  await page.evaluate("dispatchEvent(new Event('online'))");
+  await expect.poll(() => pages.service.getRequests('embed')).toHaveLength(1);
 });
 
 test('the text of a media server that is busy at first never counts as media', async () => {

@@ -563,7 +563,7 @@ test('a player that never answers is loaded again, but not a frame that may play
     loads[name] = (loads[name] ?? 0) + 1;
     return route.fulfill({ contentType: 'text/html', body: '' });
   });
-  await page.clock.install();
+  await stopPageTime(page);
   await openOtherPage(`
     <div id="lost"></div>
     <iframe id="silent" src="${pages.service.origin}/embed/silent"></iframe>
@@ -574,10 +574,12 @@ test('a player that never answers is loaded again, but not a frame that may play
         ['lost', 'locked', 'covered', 'silent'].forEach((id) => new ZV.Player(id, { videoId: id }));
     </script>`);
   await page.waitForFunction('window.ZV?.get?.("silent")');
-  const waitAndCount = async () => {
-    await page.clock.runFor(1000);
+  const waitAndCount = async (ms = 1000) => {
+    await page.clock.runFor(ms);
     return loads.lost;
   };
+  await page.evaluate("dispatchEvent(new Event('online'))");
+  await expect.poll(() => waitAndCount(1)).toBe(2);
   await expect.poll(waitAndCount).toBe(3);
   expect(loads).toEqual({ lost: 3, silent: 1, locked: 1 });
 });

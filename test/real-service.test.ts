@@ -3,8 +3,9 @@ import path from 'node:path';
 import { brotliDecompressSync } from 'node:zlib';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { realAddresses } from '../service/addresses';
 import type { Fault } from '../service/faults';
-import { projectDir } from '../tools/build.mjs';
+import { playerFolder, projectDir } from '../tools/build.mjs';
 import { type LocalPages, openRealPages } from './local-pages';
 
 let pages: LocalPages;
@@ -183,6 +184,22 @@ test.each(habits)('the video plays from a service that $habit', async (row) => {
     return query.has('range') ? `${query.get('itag')} ${query.get('range')}` : [];
   });
   expect([ranges, listOddRequests()]).toEqual([[...new Set(ranges)], []]);
+});
+
+test('the embed page of the README needs no more', async () => {
+  const readme = readFileSync(path.join(projectDir, 'README.md'), 'utf8');
+  const [, printed] = /```html\n(<!DOCTYPE html>[\s\S]*?)```/.exec(readme)!;
+  const embedPage = printed
+    .replace("'…'", "'zvSampleAll'")
+    .replace('https://page-around.example', pages.host.origin)
+    .replaceAll('player-…', playerFolder)
+    .replaceAll('…', `${realAddresses.scripts}/zvs/jsbin`);
+  pages.service.misbehave(rewrite('embed', () => embedPage));
+  expect(await visitApp()).toMatch(wholePlayback('hd1080'));
+  await getFrame().waitForSelector('.zvp-settings-button', { state: 'attached' });
+  // For iPhones.
+  expect(await getFrame().locator('video[playsinline]').count()).toBe(1);
+  expect([complaints, listOddRequests()]).toEqual([[], []]);
 });
 
 test('a page starts the player by itself, as soon as the script that its settings name has run', async () => {

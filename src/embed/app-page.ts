@@ -77,6 +77,7 @@ const startTime = performance.now();
 let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
 // The frame plays in a page without an origin, such as a file, but never answers it.
 let stopWaitingForPlayer = startPatience(reportSilence, getPageOrigin() ? PLAYER_PATIENCE : 0);
+window.addEventListener('online', reloadSilentFrame);
 const listeners = {
   onReady: onPlayerReady,
   onStateChange: onPlayerStateChange,
@@ -265,6 +266,14 @@ function onSilentFrame(): void {
     if (time) frame.dataset[name] = String(Math.min(Number(time) + standstill, now));
   }
   loadInterface();
+}
+
+/** The network is back: the frame's page, or its script, has probably failed. Later the interface looks after the frame. */
+function reloadSilentFrame(): void {
+  if (!stopWaitingForFrame) return;
+  delete frame.dataset.loadedAt;
+  frame.dataset.askedAt = String(performance.now());
+  frame.contentWindow?.location.replace(frame.src);
 }
 
 /** First it says that it has begun, then that its script is there. */

@@ -1,13 +1,15 @@
-import { getLargeFilePatience } from '../base/net/page-files';
+import { getLargeFilePatience, isPreloaded } from '../base/net/page-files';
 import { loadScript } from '../base/net/script-loader';
 import { getScriptNonce } from '../base/page/config-registry';
 import { hasCore } from '../base/page/core-calls';
-import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal } from '../base/page/page-globals';
 import { coreScripts } from './core-scripts';
 
 /** On these stands the core of the release before, which doesn't ask for them by itself. */
 const oldParts = ['media', 'streaming'];
+
+/** Of the script that holds this code. */
+const ownUrl = (document.currentScript as HTMLScriptElement | null)?.src ?? '';
 
 declare const BUILD_NAME: string | undefined;
 const buildName = typeof BUILD_NAME === 'string' ? BUILD_NAME : 'source';
@@ -22,14 +24,9 @@ export function preloadCore(url: string): void {
 
 /** The scripts with which the core comes that the page names. Of another build nothing is known but its name. */
 function listCoreScripts(url: string): string[] {
+  // Pages that were made for an older player have the browser fetch this very script.
   const isOwnCore = url.includes(`${buildName}/base.js`) && !isPreloaded(url);
   return isOwnCore ? getNeighbours(url, coreScripts) : [url];
-}
-
-/** Pages that were made for an older player have the browser fetch this very script. */
-function isPreloaded(url: string): boolean {
-  const { href } = new URL(url, location.href);
-  return Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel=preload]')).some((link) => link.href === href);
 }
 
 const getNeighbours = (url: string, names: string[]) => names.map((name) => url.replace(/base\.js/, `${name}.js`));
@@ -53,7 +50,8 @@ const hasMark = (name: string) => Boolean(getPageGlobal(`zvlayers.${name}`));
 
 /** They come in any order. */
 function loadAll(urls: string[], hasCome: (index: number) => boolean, onLoaded: () => void): void {
-  const patience = getLargeFilePatience(nowMs());
+  // The page's clock would count the wait for an early picture as a slow network.
+  const patience = getLargeFilePatience(performance.getEntriesByName(ownUrl)[0]?.duration);
   const missing = new Set(urls);
   urls.forEach((url, i) => {
     const onCome = () => {

@@ -46,8 +46,10 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   const onMessage = ({ source }: MessageEvent) => {
     if (source && source === frame.contentWindow) stop();
   };
+  const onOnline = () => rescueAfter(0);
   const stop = () => {
     endPatience();
+    window.removeEventListener('online', onOnline);
     for (const target of [frame, window]) target.removeEventListener('load', onLoad);
     window.removeEventListener('message', onMessage);
   };
@@ -57,6 +59,8 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   if (frame.loading === 'lazy') return stop;
   // The host page waits for a frame that was there before this script, unless the script came later still.
   window.addEventListener('load', onLoad);
+  // The network is back: the frame's page, or its script, has probably failed.
+  window.addEventListener('online', onOnline);
   const now = performance.now();
   const waitedFor = now - Number(loadedAt ?? askedAt ?? now);
   rescueAfter((loadedAt ? FRAME_ANSWER_PATIENCE : FRAME_PAGE_PATIENCE) - waitedFor);

@@ -133,6 +133,23 @@ test.each([
   vi.unstubAllGlobals();
 });
 
+test('the first good answer counts: the late one to the page, when the new request is refused', async () => {
+  let answerPage = (_: Response) => {};
+  const response = new Promise<Response>((resolve) => {
+    answerPage = resolve;
+  });
+  beginPicture().answers.set(address, { sentTime: 1, response });
+  const refuse = vi.fn(async () => new Response('', { status: 503 }));
+  vi.stubGlobal('fetch', refuse);
+  const taken = takeEarlyAnswer(address.replace('signature=a', 'signature=b'), () => true)!;
+  await vi.waitFor(() => expect(refuse).toHaveBeenCalled());
+  await new Promise((resolve) => setTimeout(resolve));
+  const answer = new Response('late');
+  answerPage(answer);
+  expect(await taken.response).toBe(answer);
+  vi.unstubAllGlobals();
+});
+
 test.each([
   [
     'at an address that was signed later',

@@ -131,34 +131,48 @@ export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) =>
 
 /**
  * If the early answer is late or has failed, requests the media at the player's own address: the page's may have
- * expired, or lead to a busy server. The first good answer counts.
+ * expired, or lead to a busy server. The first good answer counts. If the new request is refused, the early one gets another
+ * second. After that the player gets the refusal, and asks another server.
  */
 function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: EarlyAnswer) => boolean) {
-  return new Promise<MediaAnswer>((resolve, reject) => {
+  return new Promise<MediaAnswer>((resolve) => {
     let other: AbortController | undefined;
+    let response: Promise<Response>;
     let isOver = false;
+    let hasOneFailed = false;
+    const takeOther = () => {
+      isOver = true;
+      resolve(response);
+    };
+    const onFailed = (waitForOther: () => void) => {
+      if (hasOneFailed) takeOther();
+      else waitForOther();
+      hasOneFailed = true;
+    };
     const askAnew = () => {
       if (other || !onOther()) return;
       other = new AbortController();
-      fetch(url, { credentials: 'include', signal: other.signal }).then((answer) => {
-        isOver = true;
-        resolve(answer);
-      }, reject);
+      response = fetch(url, { credentials: 'include', signal: other.signal });
+      const onRefused = () => onFailed(() => setGuardedTimeout(takeOther, PATIENCE));
+      response.then(({ ok }) => (ok ? takeOther() : onRefused()), onRefused);
     };
     const timer = setGuardedTimeout(askAnew, Math.max(LEAST_PATIENCE, early.sentTime + PATIENCE - nowMs()));
-    early.response.then((answer) => {
-      clearGuardedTimeout(timer);
-      if (isOver) {
-        answer.body
-          ?.getReader()
-          .cancel()
-          .catch(() => {});
-      } else if (answer.ok) {
-        if (other) onOther(early);
-        resolve(answer);
-        other?.abort();
-      } else askAnew();
-    }, askAnew);
+    early.response.then(
+      (answer) => {
+        clearGuardedTimeout(timer);
+        if (isOver) {
+          answer.body
+            ?.getReader()
+            .cancel()
+            .catch(() => {});
+        } else if (answer.ok) {
+          if (other) onOther(early);
+          resolve(answer);
+          other?.abort();
+        } else onFailed(askAnew);
+      },
+      () => onFailed(askAnew),
+    );
   });
 }
 

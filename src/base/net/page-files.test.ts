@@ -19,10 +19,25 @@ test('a lost script is asked for again as soon as the browser is back online, un
   expect(getScripts()).toHaveLength(2);
 });
 
+test('after a failed preload a script is asked for again at once, then with pauses', () => {
+  const url = 'data:text/javascript,preloaded=1';
+  const link = Object.assign(document.createElement('link'), { rel: 'preload', as: 'script', href: url });
+  document.head.append(link);
+  insertScriptElement(url);
+  const getScripts = () => document.head.querySelectorAll(`script[src^="${url}"]`);
+  getScripts()[0].dispatchEvent(new Event('error'));
+  expect(getScripts()).toHaveLength(2);
+  getScripts()[0].dispatchEvent(new Event('error'));
+  expect(getScripts()).toHaveLength(2);
+  for (const element of [link, ...getScripts()]) element.remove();
+});
+
 test.each([
-  { what: 'a slow page', responseStart: 1_700_000_000_000, patience: 40_000 },
+  { what: 'a slow page', responseStart: 1_700_000_000_000, scriptTime: 10, patience: 40_000 },
+  { what: 'a slow script of that page', responseStart: 1_700_000_004_990, scriptTime: 3000, patience: 24_000 },
   { what: 'a browser that tells no times', responseStart: 0, patience: LARGE_FILE_PATIENCE },
-])('large files have time: $what', ({ responseStart, patience }) => {
-  vi.spyOn(performance, 'timing', 'get').mockReturnValue({ responseStart } as PerformanceTiming);
-  expect(getLargeFilePatience(1_700_000_005_000)).toBe(patience);
+])('large files have time: $what', ({ responseStart, scriptTime, patience }) => {
+  const timing = { responseStart, domInteractive: 1_700_000_005_000 } as PerformanceTiming;
+  vi.spyOn(performance, 'timing', 'get').mockReturnValue(timing);
+  expect(getLargeFilePatience(scriptTime)).toBe(patience);
 });

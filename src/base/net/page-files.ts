@@ -1,16 +1,20 @@
 import { passScriptUrl } from '../dom/trusted-texts';
 import { nowMs } from '../page/page-clock';
 import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience } from './patience';
+import { resolveUrl } from './safe-urls';
 
 /** A large file may take this many times as long as the page: on slow networks, the core takes five times as long. */
 const LARGE_FILE_RATIO = 8;
 
-/** Returns how long to wait for a large file before another try. `pageEnd`: when the page's own script had loaded. */
-export function getLargeFilePatience(pageEnd?: number): number {
+/**
+ * Returns how long to wait for a large file before another try. `scriptTime`: milliseconds in which the page's own script has
+ * loaded. That may have taken longer than the page.
+ */
+export function getLargeFilePatience(scriptTime = 0): number {
   const { responseStart, domInteractive } = performance.timing;
   // Some browsers hide the time, and return 0.
-  const pageTime = responseStart ? (pageEnd || domInteractive || nowMs()) - responseStart : 0;
-  return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * pageTime);
+  const pageTime = responseStart ? (domInteractive || nowMs()) - responseStart : 0;
+  return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * Math.max(pageTime, scriptTime));
 }
 
 /**
@@ -42,6 +46,13 @@ export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElemen
     if (!first) prepare(link);
     (document.head || document.body).appendChild(link);
   });
+}
+
+/** Whether the page has the browser fetch this very address ahead. */
+export function isPreloaded(url: string): boolean {
+  const address = resolveUrl(url);
+  const preloads = document.querySelectorAll<HTMLLinkElement>('link[rel=preload]');
+  return Array.from(preloads).some(({ href }) => href === address);
 }
 
 function hasRules({ sheet }: HTMLLinkElement): boolean {
@@ -84,6 +95,11 @@ function requestFile<Tag extends 'script' | 'link'>(
     };
     const onLost = () => {
       if (element !== tries[tries.length - 1] || element.dataset.loaded) return;
+      // Browsers fail the first try together with its preload, even if the network has come back since.
+      if (!count && isPreloaded(url)) {
+        askAgain();
+        return;
+      }
       retryAfter(0);
       window.addEventListener('online', askAgain);
     };

@@ -7,7 +7,7 @@ import {
   sendPromiseRequestWithRetry,
 } from './promise-requests';
 import { buildRequestBody, buildRequestUrl } from './request-content';
-import { sendAjaxRequest, sendFetchRequest, sendPostRequest } from './requests';
+import { sendAjaxRequest, sendFetchRequest, sendLastRequest, sendPostRequest } from './requests';
 
 /** A request that ends when the test calls `answer`. */
 class FakeRequest extends EventTarget {
@@ -107,6 +107,31 @@ describe('sendAjaxRequest', () => {
     lastRequest().answer(200, '{"a":1}');
     expect(lastRequest().abort).toHaveBeenCalled();
     expect(onTimedOut).toHaveBeenCalledTimes(1);
+  });
+});
+
+/** Chromium before 81 refuses it at once. */
+describe('a last request with headers', () => {
+  const refuse = () => Promise.reject(new TypeError('Failed to fetch'));
+  const fail = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 1));
+    return refuse();
+  };
+
+  test.each([
+    { outcome: 'refused', answer: refuse, type: 'click', sent: ['who'], beacons: 0 },
+    { outcome: 'refused as the page ends', answer: refuse, type: 'pagehide', sent: [], beacons: 1 },
+    { outcome: 'lost on the way', answer: fail, type: 'click', sent: [], beacons: 0 },
+  ])('that is $outcome goes out once at most', async ({ answer, type, sent, beacons }) => {
+    vi.stubGlobal('fetch', answer);
+    const sendBeacon = vi.spyOn(navigator, 'sendBeacon').mockReturnValue(true);
+    const options = { method: 'POST', headers: { 'X-Id': 'who' }, postBody: 'a=1' };
+    window.addEventListener(type, () => sendLastRequest('https://other.example/p', options), { once: true });
+    window.dispatchEvent(new Event(type));
+    await vi.advanceTimersByTimeAsync(10);
+    expect(FakeRequest.sent.map(({ headers }) => headers['X-Id'])).toEqual(sent);
+    expect(sendBeacon).toHaveBeenCalledTimes(beacons);
+    vi.restoreAllMocks();
   });
 });
 

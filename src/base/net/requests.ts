@@ -1,4 +1,6 @@
+import { getBrisaMajorVersion } from '../page/user-agent';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../timing/timers';
+import { sendBeacon, sendLastPing } from './pings';
 import type { QueryValues } from './query-strings';
 import { buildRequestBody, buildRequestUrl } from './request-content';
 import { buildRequestHeaders, type HeaderRecord } from './request-headers';
@@ -39,6 +41,9 @@ export interface RequestOptions {
   /** Called after the success or error callback, with the same arguments. */
   onComplete?(...args: unknown[]): void;
 }
+
+/** The first Chromium that takes `keepalive` for a request with a preflight. */
+const KEEPALIVE_VERSION = 81;
 
 const isClientError = (status: number) => status >= 400 && status < 500;
 
@@ -98,7 +103,21 @@ export function sendLastRequest(url: string, options: RequestOptions): void {
   if (method === 'POST') headers['Content-Type'] ??= 'application/x-www-form-urlencoded';
   const body = buildRequestBody(requestUrl, options) || undefined;
   const credentials = withCredentials ? 'include' : 'same-origin';
-  fetch(requestUrl, { method, headers, body, credentials, keepalive: true }).catch(() => {});
+  const isPageEnding = window.event?.type === 'pagehide';
+  const sendWithoutKeepalive = () => {
+    if (!isPageEnding) sendAjaxRequest(url, options);
+    // The page's end would cancel a preflight. Without the headers the request needs none.
+    else if (method === 'POST') sendBeacon(requestUrl, body);
+    else sendLastPing(requestUrl);
+  };
+  // A frame that is removed from its page runs no more promise callbacks: it can't wait for the refusal.
+  if (isPageEnding && getBrisaMajorVersion() < KEEPALIVE_VERSION) {
+    sendWithoutKeepalive();
+    return;
+  }
+  const request = fetch(requestUrl, { method, headers, body, credentials, keepalive: true });
+  // Old Chromium rejects at once. A request that fails later may have arrived, so it isn't sent again.
+  Promise.race([request, undefined]).catch(sendWithoutKeepalive);
 }
 
 function deliverResponse(request: XMLHttpRequest, options: RequestOptions): void {

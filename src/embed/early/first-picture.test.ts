@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { pageWindow } from '../../base/page/page-globals';
 import { takeEarlyElement } from '../../media/early-picture';
 import type { FirstMedia } from './first-media';
-import { readFirstMedia, reviewEarlyPicture, showPictureEarly } from './first-picture';
+import { mayShowPictureEarly, readFirstMedia, reviewEarlyPicture, showPictureEarly } from './first-picture';
 
 const describe = (type: string) => ({
   ...{ itag: 1, type, url: 'https://r1.zuviovideo.com/v?id=1', bitrate: 1000, clen: 999, init: '0-49', index: '50-99' },
@@ -21,6 +21,15 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.useRealTimers();
   delete pageWindow.presetting_video_quality;
+});
+
+test.each([
+  { args: { autoplay: '1' }, isPossible: true },
+  { args: {}, isPossible: false },
+  { args: { autoplay: '1', is_html5_mobile_device: '1' }, isPossible: false },
+])('only a video that starts by itself shows early: $args', ({ args, isPossible }) => {
+  pageWindow.presetting_video_quality = 'hd1080';
+  expect(mayShowPictureEarly(args)).toBe(isPossible);
 });
 
 test.each([

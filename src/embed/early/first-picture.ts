@@ -108,7 +108,7 @@ function isPossibleHere(): boolean {
 /** Phones start nothing unless they are told to. */
 function startsByItself(args: PlayerArgs): boolean {
   const isSet = (name: string) => parseBoolArg(false, args[name]);
-  return !isSet('is_html5_mobile_device') || isSet('autoplayoverride');
+  return isSet('autoplay') && (!isSet('is_html5_mobile_device') || isSet('autoplayoverride'));
 }
 
 /** There the player will choose other media, and its scripts go first. */

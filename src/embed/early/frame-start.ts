@@ -22,9 +22,9 @@ export function startFrame(): Promise<unknown> | undefined {
   if (getPageGlobal(globalName) || hasEarlyRequest()) return undefined;
   setPageGlobal(globalName, true);
   const { args = {} } = getPlayerConfigValue() as { args?: PlayerArgs };
+  completeArguments(args);
   const cpn = String(args.cpn || makeClientNonce());
   const requestVideoInfo = () => {
-    completeArguments(args);
     // The player takes the token, and asks with it.
     return mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args, cpn);
   };
