@@ -63,6 +63,18 @@ test('overlays leave video and controls usable, a large one stops the video, and
   await page.close();
 });
 
+test('an overlay makes room for the suggestions, and is there again when the video is played again', async () => {
+  const page = await openAdPlayer(pages, 'zvAdOver');
+  const picture = page.locator('.ad-overlay .image-container img');
+  await picture.waitFor();
+  await command(page, 'seekTo(59.5, true)');
+  await page.locator('.zvp-videowall-still').first().waitFor();
+  await picture.waitFor({ state: 'hidden' });
+  await command(page, 'playVideo()');
+  await picture.waitFor();
+  await page.close();
+});
+
 test('a large overlay before the video leaves when the viewer skips it', async () => {
   const page = await openAdPlayer(pages, 'zvAdLarge');
   await page.getByRole('button', { name: 'Skip Ad' }).click();

@@ -20,6 +20,7 @@ export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
   { id: 'zvAdBroken', title: 'An ad that cannot be read', ads: { slots: '0', tagName: 'broken' } },
   { id: 'zvAdNoFile', title: 'An ad without its file', ads: { slots: '0', tagName: 'nofile' } },
   { id: 'zvAdLarge', title: 'A large picture before the clock', ads: { slots: '0', tagName: 'largeoverlay' } },
+  { id: 'zvAdOver', title: 'A picture over the clock', ads: { slots: '0', tagName: 'overlay' } },
   { id: 'zvAdOwn', title: 'An ad that is a video with ads of its own', ads: { slots: '0', tagName: 'ownvideo' } },
 ];
 

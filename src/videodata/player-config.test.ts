@@ -71,6 +71,7 @@ test('addresses of videos', () => {
   expect(config.getVideoUrl('abc', 'PL1', 30, false, true)).toBe(`${watch}?list=PL1&time_continue=30&v=abc`);
   expect(config.getVideoUrl('abc', null, 30, true)).toBe('https://go.zuvio.com/abc?t=30');
   expect(config.getVideoUrl('a/b?c', null, null, true)).toBe('https://go.zuvio.com/a%2Fb%3Fc');
+  expect(config.getVideoUrl('', 'PL1', null, true)).toBe(`${watch}?list=PL1`);
   expect(new PlayerConfig({ c: 'WEB_NUBREL' }).getVideoUrl('abc')).toBe('https://www.zuvio.com/fire?v=abc');
 });
 

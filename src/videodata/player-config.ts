@@ -117,12 +117,14 @@ export class PlayerConfig extends DeviceSwitches {
     const params: Record<string, unknown> = { list: playlistId || undefined };
     if (time) params[continued ? 'time_continue' : 't'] = time;
 
+    // A list whose videos are unknown has a page, but no short link.
+    const hasVideoAddress = Boolean(videoId || !playlistId);
     const host = this.getSiteHost();
-    if (shortLink && host === mainWebHost) {
+    if (shortLink && hasVideoAddress && host === mainWebHost) {
       // The id is untrusted: without encoding, it could lead to another page of the service.
       return addUrlParams(`${serviceProtocol}://${shortLinkHost}/${encodeURIComponent(videoId)}`, params);
     }
-    params.v = videoId;
+    if (hasVideoAddress) params.v = videoId;
     if (this.isLiveTvWebClient()) return addUrlParams(`${serviceProtocol}://${host}/fire`, params);
     if (isIos()) params.ebc = getPageGlobal('zv.ads.wafrel.lastId_') || undefined;
     return addUrlParams(`${this.protocol}://${host}/watch`, params);

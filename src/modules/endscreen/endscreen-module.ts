@@ -1,3 +1,4 @@
+import { setElementClass } from '../../base/dom/element-classes';
 import { disposeAll } from '../../base/events/disposable';
 import { whenStyled } from '../../controls/style-sheet-wait';
 import type { PlayerModuleApi } from '../../player/api/module-api';
@@ -108,13 +109,20 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     this.create();
     super.load();
     this.endscreen.show();
+    this.markShown(true);
     this.api.application.events.raiseInternalEvent('endscreenshown');
   }
 
   override unload(): void {
     super.unload();
+    this.markShown(false);
     this.endscreen.hide();
     this.endscreen.destroy();
+  }
+
+  /** Sets the class by which the style sheet hides ads over the video. */
+  private markShown(isShown: boolean): void {
+    setElementClass(getPlayerRootElement(this.api).element, 'zvp-endscreen-shown', isShown);
   }
 
   isAutoplayShowing(): boolean {

@@ -49,8 +49,11 @@ test('whoever pauses before the file has come finds the ad paused, however late 
   expect(calls).toEqual(['play', 'pause', 'pause']);
   isPaused = false;
   player.play();
-  vi.advanceTimersByTime(60_000);
-  expect(calls).toEqual(['play', 'pause', 'pause', 'play', 'timeout']);
+  vi.advanceTimersByTime(6000);
+  // A second press doesn't restart the wait.
+  player.play();
+  vi.advanceTimersByTime(5000);
+  expect(calls).toEqual(['play', 'pause', 'pause', 'play', 'play', 'timeout']);
   player.dispose();
   vi.useRealTimers();
 });

@@ -198,10 +198,11 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     }
   }
 
+  /** Runs for each press on "play". A pending timer keeps its time, so that impatient viewers wait no longer. */
   private startLoadTimer(): void {
     if (this.isPlayIssued && getAdsSdkFlags().isEnabled('vak_disable_reset_active_media_load_timeout')) return;
     const timeout = this.options?.timeout ?? 0;
-    this.loadTimer.start(timeout > 0 ? timeout : 10_000);
+    this.loadTimer.startTimerIfIdle(timeout > 0 ? timeout : 10_000);
   }
 
   pause(): void {
