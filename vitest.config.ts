@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
-import { defineConfig } from 'vitest/config';
+import { defineConfig, type Plugin } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { findChromium } from './tools/set-up.mjs';
 
@@ -14,6 +14,17 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+/** Answers "/run?code" with a script of that code: the player takes scripts only from the web. */
+const scriptServer: Plugin = {
+  name: 'scripts-of-tests',
+  configureServer({ middlewares }) {
+    middlewares.use('/run', ({ url = '' }, response) => {
+      response.setHeader('Content-Type', 'text/javascript');
+      response.end(decodeURIComponent(url.replace(/^.*?\?/, '')));
+    });
+  },
+};
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
@@ -21,6 +32,7 @@ export default defineConfig({
       {
         // Each file of them loads hundreds of modules, which the browser may keep while nobody changes them.
         server: isWatching ? {} : { headers: { 'Cache-Control': 'max-age=3600' } },
+        plugins: [scriptServer],
         // Unit tests stand beside their code and run in a real browser.
         test: {
           name: 'unit',

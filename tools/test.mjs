@@ -16,6 +16,7 @@ const [{ passed, failed, finished }, ...checks] = await Promise.all([
   runCheck('Built-ins', 'tsc', ['-p', 'tsconfig.shipped.json']),
   runCheck('Lint', 'biome', ['check', '--max-diagnostics=50']),
   runCheck('Layers', process.execPath, ['tools/check-layers.mjs']),
+  runCheck('Addresses', process.execPath, ['tools/check-addresses.mjs']),
 ]);
 if (!finished) console.error('The test run broke off: see above.');
 // With a misspelt path, no test runs. That must not count as success.

@@ -1,6 +1,7 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
 import { insertScriptElement } from '../base/net/page-files';
 import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE, startPatience } from '../base/net/patience';
+import { sanitizeUrl } from '../base/net/safe-urls';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
@@ -273,7 +274,7 @@ function reloadSilentFrame(): void {
   if (!stopWaitingForFrame) return;
   delete frame.dataset.loadedAt;
   frame.dataset.askedAt = String(performance.now());
-  frame.contentWindow?.location.replace(frame.src);
+  frame.contentWindow?.location.replace(sanitizeUrl(frame.src));
 }
 
 /** First it says that it has begun, then that its script is there. */

@@ -1,4 +1,5 @@
 import { FRAME_ANSWER_PATIENCE, FRAME_PAGE_PATIENCE, startPatience } from '../base/net/patience';
+import { toWebUrl } from '../base/net/safe-urls';
 import { mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
 import { isBlank } from './widget-connection';
 
@@ -32,7 +33,7 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
       isPageAwaited = false;
       if (!isLate && frame.src === src) {
         // The page's history stays as it is.
-        frame.contentWindow.location.replace(src);
+        frame.contentWindow.location.replace(toWebUrl(src));
         ratio *= 2;
       }
       rescueAfter(FRAME_PAGE_PATIENCE * ratio);

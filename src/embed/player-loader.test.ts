@@ -5,7 +5,7 @@ import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import type { PlayerApi } from './embed-player-api';
 import { loadPlayer } from './player-loader';
 
-const script = URL.createObjectURL(new Blob(['window.scriptLoaded = true'], { type: 'text/javascript' }));
+const script = '/run?window.scriptLoaded=true';
 const createName = 'zv.player.Application.create';
 
 let root: HTMLElement;

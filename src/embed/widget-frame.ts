@@ -1,4 +1,5 @@
 import { escapeHtml } from '../base/dom/html-text';
+import { toWebUrl } from '../base/net/safe-urls';
 import type { WidgetHostConfig } from './widget-host-config';
 
 /** Parameters of the embed address, in their order. */
@@ -30,7 +31,7 @@ export function createWidgetFrame(
     const size = config.getOption(name);
     if (size) frame.setAttribute(name, String(size));
   }
-  frame.src = `${getEmbedUrl(config)}?${serializeParams(params)}`;
+  frame.src = toWebUrl(`${getEmbedUrl(config)}?${serializeParams(params)}`);
   return frame;
 }
 

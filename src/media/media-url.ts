@@ -44,7 +44,7 @@ export function parseQueryPairs(text: string): UrlParameter[] {
  * Turns the parameter "cmo" with the value "a=1" into "cmo=a" with the value "1", so that one address can have several.
  */
 function expandCompoundKey(key: string, value: string): UrlParameter {
-  const pair = key === 'cmo' && /^(.*?)(?:=|%3D)(.*)$/i.exec(value);
+  const pair = key === 'cmo' && /^(.*?)(?:=|%3D)([\s\S]*)$/i.exec(value);
   return pair ? [`cmo=${pair[1]}`, pair[2]] : [key, value];
 }
 

@@ -1,7 +1,4 @@
-import { sanitizeUrl } from '../base/net/safe-urls';
 import type { UiTemplate } from './ui-component';
-
-const LINKED_TEXT = /^([\s\S]*?)\$BEGIN_LINK([\s\S]*?)\$END_LINK([\s\S]*)$/;
 
 export interface LinkOptions {
   /** Opens the link in a new tab or window. */
@@ -12,14 +9,14 @@ export interface LinkOptions {
  * Splits a message at the link that it marks with $BEGIN_LINK and $END_LINK. Without marks, `before` is the whole text.
  */
 export function splitLinkedText(message: string): { before: string; linkText: string; after: string } {
-  const [, before = message, linkText = '', after = ''] = LINKED_TEXT.exec(message) ?? [];
-  return { before, linkText, after };
+  const [before, linkText = '', ...after] = message.split(/\$(?:BEGIN|END)_LINK/);
+  return { before, linkText, after: after.join('') };
 }
 
 export function makeLinkTemplate(text: string, url: string, { newWindow }: LinkOptions = {}): UiTemplate {
   return {
     tag: 'a',
-    attributes: { href: sanitizeUrl(url), ...(newWindow && { target: '_blank', rel: 'noopener' }) },
+    attributes: { href: url, ...(newWindow && { target: '_blank', rel: 'noopener' }) },
     text,
   };
 }

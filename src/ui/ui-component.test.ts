@@ -17,6 +17,11 @@ test.each<[string, UiTemplate, string]>([
     '<a class="x y" draggable="false" tabindex="0"></a>',
   ],
   [
+    'addresses that could run as a script',
+    { tag: 'a', attributes: { href: 'javascript:a()' }, children: [{ tag: 'iframe', attributes: { src: 'data:,a' } }] },
+    '<a href="about:invalid#zv"><iframe src="about:invalid#zv"></iframe></a>',
+  ],
+  [
     'all kinds of children',
     { tag: 'p', children: ['a', null, '', new UiComponent({ tag: 'b' }), { tag: 'i', text: 'c' }] },
     '<p>a<b></b><i>c</i></p>',

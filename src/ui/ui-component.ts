@@ -1,7 +1,9 @@
 import { type DomHandler, DomListenerGroup, type DomListenerRecord } from '../base/dom/dom-listener-group';
+import { MAX_SHOWN_LENGTH } from '../base/dom/html-text';
 import { Disposable } from '../base/events/disposable';
 import { EventPublisher } from '../base/events/event-publisher';
 import type { AnyTopics, TopicCallback, TopicMap } from '../base/events/pub-sub';
+import { sanitizeUrl, toWebUrl } from '../base/net/safe-urls';
 import { isInternetExplorer } from '../base/page/user-agent';
 import { passFocusOn } from './focus-passing';
 
@@ -141,7 +143,7 @@ export class UiComponent extends Disposable {
     } else if (value === null || value === undefined) {
       node.removeAttribute(slot);
     } else {
-      node.setAttribute(slot, String(value));
+      node.setAttribute(slot, passAttribute(node, slot, String(value)));
     }
   }
 
@@ -155,6 +157,7 @@ export class UiComponent extends Disposable {
       parent.appendChild(value.element);
     } else {
       String(value)
+        .slice(0, MAX_SHOWN_LENGTH)
         .split('\n')
         .forEach((line, i) => {
           if (i > 0) parent.appendChild(document.createElement('br'));
@@ -178,6 +181,12 @@ function createElement(tag: string, isSvg: boolean): HTMLElement {
   // In Internet Explorer, the keyboard's focus would stop at every drawing.
   if (isInternetExplorer()) element.setAttribute('focusable', 'false');
   return element;
+}
+
+/** Whoever wrote an address, it must not run as a script. Pictures run none, and may hold their data in it. */
+function passAttribute({ localName }: Element, name: string, value: string): string {
+  if (name === 'href') return sanitizeUrl(value);
+  return name === 'src' && localName !== 'img' ? toWebUrl(value) : value;
 }
 
 function createShadowCopy(original: HTMLElement): Element {

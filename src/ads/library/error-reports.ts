@@ -173,7 +173,7 @@ interface ErrorDescription {
 /** Returns the error's text, and the innermost place in its stack that has a file name. */
 function describeError(error: unknown): ErrorDescription {
   const { stack } = Object(error) as Partial<Error>;
-  const [, file, line] = /(https?:[^\s)]+?):(\d+)(?::\d+)?\)?$/m.exec(stack ?? '') ?? [];
+  const [, file, line] = /(https?:\/\/[^\s/)]+\/[^\s:)]*):(\d+)(?::\d+)?\)?$/m.exec(stack ?? '') ?? [];
   return { message: String(error).slice(0, MAX_MESSAGE_LENGTH), file, line };
 }
 

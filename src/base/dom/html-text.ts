@@ -1,3 +1,9 @@
+/**
+ * Of a text from outside: more than anybody reads at once. Browsers take minutes to lay out hundreds of thousands of characters
+ * if they are, for instance, Hebrew words and brackets.
+ */
+export const MAX_SHOWN_LENGTH = 5000;
+
 const entities: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',

@@ -1,3 +1,4 @@
+import { toWebUrl } from '../net/safe-urls';
 import { pageWindow } from '../page/page-globals';
 
 interface TextPolicy {
@@ -34,9 +35,20 @@ function pass(method: keyof TextPolicy, text: string, policies: readonly (() => 
   return text;
 }
 
-/** Tries the page's default policy first: if the page allows no others, browsers report each attempt to create one. */
-export const passScriptUrl = (address: string): string =>
-  pass('createScriptURL', address, [getDefaultPolicy, getOwnPolicy]);
+/**
+ * For addresses of scripts and plug-ins: those of the web, and of the browser's extensions. Tries the page's default policy
+ * first: if the page allows no others, browsers report each attempt to create one.
+ */
+export function passScriptUrl(address: string): string {
+  const url = address.startsWith('brisa-extension:') ? address : toWebUrl(address);
+  return pass('createScriptURL', url, [getDefaultPolicy, getOwnPolicy]);
+}
 
 /** Tries the player's own policy first: the page's may remove unknown elements, such as those of a manifest. */
 export const toTrustedHtml = (markup: string): string => pass('createHTML', markup, [getOwnPolicy, getDefaultPolicy]);
+
+/** Scripts in the markup run, but can't reach the page around the frame. */
+export function setFrameMarkup(frame: HTMLIFrameElement, markup: string): void {
+  frame.setAttribute('sandbox', 'allow-scripts allow-popups allow-popups-to-escape-sandbox');
+  frame.srcdoc = toTrustedHtml(markup);
+}

@@ -5,10 +5,9 @@ import { LARGE_FILE_PATIENCE } from './patience';
 afterEach(() => vi.restoreAllMocks());
 
 test('a lost script is asked for again as soon as the browser is back online, until it is there', () => {
-  const getScripts = () =>
-    document.head.querySelectorAll<HTMLScriptElement>('script[src^="data:text/javascript,lost"]');
+  const getScripts = () => document.head.querySelectorAll<HTMLScriptElement>('script[src^="/run?lost"]');
   const comeOnline = () => window.dispatchEvent(new Event('online'));
-  insertScriptElement('data:text/javascript,lost=1');
+  insertScriptElement('/run?lost=1');
   comeOnline();
   expect(getScripts()).toHaveLength(1);
   getScripts()[0].dispatchEvent(new Event('error'));
@@ -20,7 +19,7 @@ test('a lost script is asked for again as soon as the browser is back online, un
 });
 
 test('after a failed preload a script is asked for again at once, then with pauses', () => {
-  const url = 'data:text/javascript,preloaded=1';
+  const url = '/run?preloaded=1';
   const link = Object.assign(document.createElement('link'), { rel: 'preload', as: 'script', href: url });
   document.head.append(link);
   insertScriptElement(url);

@@ -30,7 +30,7 @@ describe('pings', () => {
 
 describe('script loader', () => {
   test('one element serves all callers, before and after it has loaded', async () => {
-    const url = 'data:text/javascript,window.loads=(window.loads||0)+1';
+    const url = '/run?window.loads=(window.loads||0)%2b1';
     const loaded = () => new Promise<void>((resolve) => loadScriptOnce(url, resolve));
     await Promise.all([loaded(), loaded()]);
     await loaded();

@@ -1,16 +1,24 @@
 /** Replaces an address that must not be opened. */
 export const INERT_URL = 'about:invalid#zv';
 
-/** Matches web, mail and relative addresses. Others could run as scripts. */
-const SAFE_URL = /^(?:(?:https?|ftp|mailto):|[^:/?#]*(?:[/?#]|$))/i;
+/** Matches web addresses and relative ones. All others could run as scripts. */
+const WEB_URL = /^(?:https?:|about:invalid#|[^:/?#]*(?:[/?#]|$))/i;
 
 export function isSafeUrl(url: string): boolean {
-  return SAFE_URL.test(url);
+  return WEB_URL.test(url) || /^(?:ftp|mailto):/i.test(url);
 }
 
-/** Returns the address, or `INERT_URL` if it isn't safe. */
+/** For links, windows and the page itself. Returns the address, or `INERT_URL` if its scheme isn't allowed. */
 export function sanitizeUrl(url: string): string {
   return isSafeUrl(url) ? url : INERT_URL;
+}
+
+/**
+ * For frames and scripts, which run as part of the page: returns the address, or `INERT_URL` if it isn't one of the web. Apps
+ * may load the page and its files by a scheme of their own, such as "file:".
+ */
+export function toWebUrl(url: string): string {
+  return WEB_URL.test(url) || url.startsWith(`${location.protocol}//`) ? url : INERT_URL;
 }
 
 /**

@@ -28,7 +28,7 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
  * and servers do so with "/%75rl". Without slashes before the host, only the written form is checked: browsers see a
  * path there.
  */
-function leadsTo(pattern: AddressPattern, url: string): boolean {
+export function leadsTo(pattern: AddressPattern, url: string): boolean {
   if (!url || !pattern.test(url)) return false;
   return !/^(https?:)?\/\//.test(url) || pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
 }

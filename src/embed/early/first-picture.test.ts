@@ -70,8 +70,8 @@ test.each([
   vi.stubGlobal('fetch', async () => new Response(new ReadableStream({ start }), { headers }));
   showPictureEarly(first, {}, 'nonce');
   expect(document.querySelectorAll('video').length).toBe(1);
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(document.querySelectorAll('video').length).toBe(network.pictures);
+  if (network.pictures) await new Promise((resolve) => setTimeout(resolve, 300));
+  await expect.poll(() => document.querySelectorAll('video').length).toBe(network.pictures);
 });
 
 test('the player waits for a picture whose media is coming, on a slow phone for a second at most', async () => {
@@ -104,8 +104,8 @@ test('the answer about a video tells where its first media lies, unless somethin
   pageWindow.presetting_video_quality = 'hd1080';
   const toText = (format: object) => String(new URLSearchParams(format as Record<string, string>));
   const formats = [{ ...first.pictures[1], size: '1920x1080' }, ...first.sounds].map(toText).join();
-  const read = (more: string) => {
-    const responseText = `length_seconds=60&adaptive_fmts=${encodeURIComponent(formats)}${more}`;
+  const read = (more: string, text = formats) => {
+    const responseText = `length_seconds=60&adaptive_fmts=${encodeURIComponent(text)}${more}`;
     const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
     const reading = readFirstMedia(info);
     info.dispatchEvent(new Event('loadend'));
@@ -113,4 +113,7 @@ test('the answer about a video tells where its first media lies, unless somethin
   };
   expect(await read('')).toMatchObject({ seconds: 60, pictures: [{ clen: '999' }], sounds: [{ bitrate: '1000' }] });
   expect(await read('&ad_module=1')).toBeUndefined();
+  // An address that sends the browser anywhere.
+  const redirect = formats.replaceAll('r1.zuviovideo.com%2Fv', 'sandbox.norbixcontent.com%2F.%2Furl');
+  expect(await read('', redirect)).toBeUndefined();
 });

@@ -1,4 +1,5 @@
 import { parseQueryStringList } from '../../base/net/query-strings';
+import { leadsTo } from '../../base/net/trusted-urls';
 import { trustedStreamPattern } from '../../base/page/service-settings';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
@@ -85,7 +86,7 @@ export async function readFirstMedia(info: XMLHttpRequest): Promise<FirstMedia |
   if (isObstructed(video)) return undefined;
   const formats = parseQueryStringList(video.get('adaptive_fmts') ?? '')
     .map((format) => ({ ...format, isDefault: Number(format.isDefault) }) as unknown as DescribedFormat)
-    .filter(({ url }) => trustedStreamPattern.test(url));
+    .filter(({ url }) => leadsTo(trustedStreamPattern, url));
   return describeFirstMedia(formats, getPresetQuality() as QualityName, Number(video.get('length_seconds')));
 }
 

@@ -22,6 +22,9 @@ import type { DisplaySettings } from './windows/display-settings';
 import { PaintOnCaptionWindow } from './windows/paint-on-window';
 import { RollUpCaptionWindow } from './windows/roll-up-window';
 
+/** At once. More would hide each other, and take the browser a minute. */
+const MAX_WINDOWS = 50;
+
 const windowClasses = {
   [WindowType.Plain]: CaptionWindow,
   [WindowType.PaintOn]: PaintOnCaptionWindow,
@@ -32,7 +35,9 @@ const windowClasses = {
 export class CaptionRenderer extends Disposable {
   /** The sample shown while the viewer changes the captions' look. Hidden while other captions show. */
   sampleCues: readonly CaptionCue[] = [];
-  private activeCues: CaptionCue[] = [];
+  private readonly activeCues = new Set<CaptionCue>();
+  /** Cues that are over, but still in the player. */
+  private endedCues: CaptionCue[] = [];
   /** Keys are the ids of the window cues. */
   private readonly windows = new Map<string, CaptionWindow>();
   private readonly renderTimer = this.registerDisposable(new AnimationFrameTimer(() => this.renderCaptions()));
@@ -56,14 +61,14 @@ export class CaptionRenderer extends Disposable {
 
   removeCaptionCues(cues: readonly CaptionCue[]): void {
     removePlayerCueRanges(this.api, cues.slice());
-    this.activeCues = this.activeCues.filter((cue) => !cues.includes(cue));
+    for (const cue of cues) this.activeCues.delete(cue);
     this.renderTimer.startIfIdle();
   }
 
   /** Removes all cues except the sample. */
   removeAllCues(): void {
     removeCueRangeNamespace(this.api, CAPTION_NAMESPACE);
-    this.activeCues = [];
+    this.activeCues.clear();
     this.renderTimer.startIfIdle();
     this.addCues(this.sampleCues);
   }
@@ -71,13 +76,13 @@ export class CaptionRenderer extends Disposable {
   private onCueEnter(cue: CaptionCue): void {
     // After a busy moment, the player may report cues that have ended already.
     if (cue.end < 1000 * this.api.getCurrentTime()) return;
-    this.activeCues.push(cue);
+    this.activeCues.add(cue);
     this.renderTimer.startIfIdle();
   }
 
   private onCueExit(cue: CaptionCue): void {
-    if (this.dropsEndedCues) removePlayerCueRanges(this.api, [cue]);
-    this.activeCues = this.activeCues.filter((active) => active !== cue);
+    if (this.dropsEndedCues) this.endedCues.push(cue);
+    this.activeCues.delete(cue);
     this.renderTimer.startIfIdle();
   }
 
@@ -89,12 +94,13 @@ export class CaptionRenderer extends Disposable {
 
   /** Shows each window that has text. Text whose window isn't active stays hidden. */
   private renderCaptions(): void {
+    if (this.endedCues.length) this.removeCaptionCues(this.endedCues.splice(0));
     this.renderTimer.stop();
     const windowCues = new Map<string, CaptionWindowCue>();
     const segments = new Map<string, CaptionTextCue[]>();
     for (const cue of this.listShownCues().sort(compareCueRanges)) {
       if (cue instanceof CaptionWindowCue) windowCues.set(cue.id, cue);
-      else segments.set(cue.windowId, [...(segments.get(cue.windowId) ?? []), cue]);
+      else if (!segments.get(cue.windowId)?.push(cue) && segments.size < MAX_WINDOWS) segments.set(cue.windowId, [cue]);
     }
     this.disposeWindows(({ cue }) => !segments.has(cue.id) || windowCues.get(cue.id) !== cue);
     segments.forEach((texts, id) => {
@@ -118,8 +124,9 @@ export class CaptionRenderer extends Disposable {
   }
 
   private listShownCues(): CaptionCue[] {
-    const others = this.activeCues.filter((cue) => !this.sampleCues.includes(cue));
-    return others.some((cue) => cue instanceof CaptionTextCue) ? others : this.activeCues.slice();
+    const active = Array.from(this.activeCues);
+    const others = active.filter((cue) => !this.sampleCues.includes(cue));
+    return others.some((cue) => cue instanceof CaptionTextCue) ? others : active;
   }
 
   private disposeWindows(isOver: (window: CaptionWindow) => boolean): void {

@@ -22,7 +22,7 @@ const SEEK_MARGIN = 2000;
 export class CueRangeManager extends Disposable {
   private readonly list = new CueRangeList();
   /** Ranges that were entered and not left yet, in the order in which they were entered. */
-  private readonly activeRanges: CueRange[] = [];
+  private readonly activeRanges = new Set<CueRange>();
   private readonly followUps: (() => void)[] = [];
   private lastTime = Number.NaN;
   private started = false;
@@ -52,8 +52,13 @@ export class CueRangeManager extends Disposable {
 
   /** Removes ranges. If one of them has been entered, this doesn't raise its exit. */
   removeCueRanges(...ranges: (CueRange | null | undefined)[]): void {
+    this.removeCueRangeList(ranges);
+  }
+
+  /** Captions are more than a call can take one by one. */
+  removeCueRangeList(ranges: readonly (CueRange | null | undefined)[]): void {
     if (this.isDisposed()) return;
-    for (const range of ranges) if (range) this.deactivate(range);
+    for (const range of ranges) if (range) this.activeRanges.delete(range);
     this.list.remove(new Set(ranges));
     this.evaluateCueRanges();
   }
@@ -61,7 +66,7 @@ export class CueRangeManager extends Disposable {
   /** Returns the removed ranges. */
   removeCueRangesInNamespace(namespace: string): CueRange[] {
     const ranges = this.getCueRanges().filter((range) => range.namespace === namespace);
-    this.removeCueRanges(...ranges);
+    this.removeCueRangeList(ranges);
     return ranges;
   }
 
@@ -128,14 +133,15 @@ export class CueRangeManager extends Disposable {
 
   private takeExits(state: PlayerState, now: number): CueRange[] {
     const isLeft = state.hasStateFlag(StateFlag.Ended) ? endsWithPlayback : (range: CueRange) => !range.contains(now);
-    const exits = this.activeRanges.filter((range) => range.active && isLeft(range)).sort(compareCueRanges);
-    for (const range of exits) this.deactivate(range);
+    const exits = Array.from(this.activeRanges).filter((range) => range.active && isLeft(range));
+    exits.sort(compareCueRanges);
+    for (const range of exits) this.activeRanges.delete(range);
     return exits;
   }
 
   private takeEnters(state: PlayerState, now: number): CueRange[] {
-    const enters = this.getCandidates(state, now).filter((range) => range.active && !this.activeRanges.includes(range));
-    this.activeRanges.push(...enters);
+    const enters = this.getCandidates(state, now).filter((range) => range.active && !this.activeRanges.has(range));
+    for (const range of enters) this.activeRanges.add(range);
     return enters;
   }
 
@@ -162,14 +168,9 @@ export class CueRangeManager extends Disposable {
     this.boundaryTimer.start(Math.min(delay, MAX_TIMER_DELAY));
   }
 
-  private deactivate(range: CueRange): void {
-    const index = this.activeRanges.indexOf(range);
-    if (index >= 0) this.activeRanges.splice(index, 1);
-  }
-
   private forgetRanges(): void {
     this.list.clear();
-    this.activeRanges.length = 0;
+    this.activeRanges.clear();
   }
 
   protected override releaseResources(): void {

@@ -142,7 +142,7 @@ export class FirstBar extends UiElement {
     const isNotStarted = state.isNotStarted();
     this.isPlaying = !errorInfo && state.isEffectivelyPlaying();
     // The service may put links into its texts. Here only their text shows.
-    this.update({ error: errorInfo?.message.replace(/<[^>]+>/g, '') });
+    this.update({ error: errorInfo?.message.replace(/<[^<>]+>/g, '') });
     setElementClass(this.element, 'zvp-first-bar-alone', isNotStarted || errorInfo !== null);
     if (this.isPlaying) this.showButton('play', isLive ? 'STOP' : 'PAUSE', makeIcon(isLive ? STOP : PAUSE));
     else this.showButton('play', isEnded ? 'REPLAY' : 'PLAY', makeIcon(isEnded ? REPLAY : PLAY));

@@ -97,7 +97,7 @@ export function addPlayerCueRanges(api: PlayerModuleApi, ranges: CueRange[], typ
 }
 
 export function removePlayerCueRanges(api: PlayerModuleApi, ranges: CueRange[], type?: PlayerType): void {
-  getPlayer(api, type)?.cueRanges.removeCueRanges(...ranges);
+  getPlayer(api, type)?.cueRanges.removeCueRangeList(ranges);
   publishRemovedRanges(api, ranges, type);
 }
 

@@ -13,7 +13,7 @@ const OPEN_FORMATS: readonly number[] = [5, 6, 7, 8, 10];
 /** Returns the ad format that a video's arguments name, or undefined if this page may not use it. */
 export function chooseAdFormat(args: PlayerArgs, config: PlayerConfig): string | undefined {
   const format = String(args.adformat || FORMATS_BY_ATTRIBUTION[String(args.attrib)] || '');
-  const match = /^(\d*)_(\d*)_?\d*$/.exec(format);
+  const match = /^(\d*)_(\d*)(?:_\d*)?$/.exec(format);
   if (!match) return undefined;
   const [first, second] = match.slice(1).map(Number);
   const isOpen = OPEN_FORMATS.includes(second) && !(first === 1 && second === 8);

@@ -1,3 +1,4 @@
+import { MAX_SHOWN_LENGTH } from '../../../base/dom/html-text';
 import { sendPings } from '../../../base/net/pings';
 import { fillUrlMacros } from '../../../base/net/url-macros';
 import { type UiChild, UiElement, type UiTemplate } from '../../../ui/ui-component';
@@ -26,7 +27,7 @@ function makeText(tag: string, classes: string, text: string): UiChild {
   const element = document.createElement(tag);
   element.className = classes;
   element.dir = 'auto';
-  element.textContent = text;
+  element.textContent = text.slice(0, MAX_SHOWN_LENGTH);
   return { element };
 }
 

@@ -1,4 +1,6 @@
+import { MAX_SHOWN_LENGTH } from '../../../base/dom/html-text';
 import { toTrustedHtml } from '../../../base/dom/trusted-texts';
+import { toWebUrl } from '../../../base/net/safe-urls';
 import { hasOwn } from '../../../base/values/own-properties';
 import { sanitizeTemplateMediaUrl, sanitizeTemplateUrl } from './templates';
 
@@ -21,17 +23,21 @@ const allowedAttributes = new Set(
 
 const addressAttributes: Readonly<Record<string, readonly [name: string, sanitize: (url: string) => string]>> = {
   a: ['href', sanitizeTemplateUrl],
-  iframe: ['src', sanitizeTemplateUrl],
+  iframe: ['src', (url) => toWebUrl(sanitizeTemplateUrl(url))],
   img: ['src', sanitizeTemplateMediaUrl],
 };
 
+/** Browsers take half a minute to parse tens of thousands of nested tags. No real ad has as many as this. */
+const MAX_TAGS = 5000;
+
 /** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {
+  const text = markup.split('<', MAX_TAGS).join('<');
   // In a document without a window, no script runs and no picture loads.
-  const { body } = new DOMParser().parseFromString(toTrustedHtml(markup), 'text/html');
+  const { body } = new DOMParser().parseFromString(toTrustedHtml(text), 'text/html');
   const clean = document.createDocumentFragment();
   copyChildren(body, clean);
-  return clean;
+  return clean.textContent!.length > MAX_SHOWN_LENGTH ? document.createDocumentFragment() : clean;
 }
 
 function copyChildren(source: Node, target: Node): void {

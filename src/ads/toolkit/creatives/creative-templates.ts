@@ -10,7 +10,7 @@ interface ImageContainerOptions {
 
 /** Without `children`, this is an empty space of the creative's size. */
 export function makeImageContainer(
-  { id, width, height }: { id: string; width: number; height: number },
+  { elementId: id, width, height }: { elementId: string; width: number; height: number },
   { isFitted, children }: ImageContainerOptions = {},
 ): UiTemplate {
   const style = isFitted ? null : describeSize({ width, height });

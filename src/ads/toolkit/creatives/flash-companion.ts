@@ -17,7 +17,7 @@ export class FlashCompanionCreative extends CompanionCreative {
     const element = renderTemplateToElement(this.isHidden() ? makeImageContainer(this) : this.makeMovieTemplate());
     element.style.width = `${this.width}px`;
     element.style.height = `${this.height}px`;
-    element.id = this.id;
+    element.id = this.elementId;
     for (const part of Array.from(element.querySelectorAll<HTMLElement>('object, a'))) this.attachClickHandler(part);
     return element;
   }

@@ -1,4 +1,4 @@
-import { toTrustedHtml } from '../../../base/dom/trusted-texts';
+import { setFrameMarkup } from '../../../base/dom/trusted-texts';
 import { cleanMarkup } from '../core/markup-cleaner';
 import { CompanionCreative, type Size } from '../model/resource-creatives';
 
@@ -29,11 +29,10 @@ export class HtmlCompanionCreative extends CompanionCreative {
   /** For the page around the player: the original markup with its scripts, in a frame that can't access the page. */
   override getHtml(): string {
     const frame = document.createElement('iframe');
-    frame.setAttribute('sandbox', 'allow-scripts allow-popups allow-popups-to-escape-sandbox');
     frame.setAttribute('frameborder', '0');
     frame.setAttribute('scrolling', 'no');
     frame.style.cssText = 'display:block;width:100%;height:100%';
-    frame.srcdoc = toTrustedHtml(framePrelude + this.resource);
+    setFrameMarkup(frame, framePrelude + this.resource);
     return this.buildCreativeWrapper(frame, ...this.buildTrackingFrames()).outerHTML;
   }
 

@@ -67,6 +67,16 @@ test.for<[name: string, resource: Partial<VastResource>, canBeSeen: boolean]>([
   expect(creative.canBeSeen()).toBe(canBeSeen);
 });
 
+test.each([image, flash, frame, { ...frame, resourceType: 'Html' as const, content: '<p>a</p>' }])(
+  'the id of an ad names nothing in the page: $resourceType $creativeType',
+  (resource) => {
+    const element = createResourceCreative('adName', size, [resource]).getElement();
+    document.body.append(element);
+    expect('adName' in window).toBe(false);
+    element.remove();
+  },
+);
+
 test('a picture for sharp screens is drawn at the size that its server has told', async () => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 960, height: 140 });
   const content = canvas.toDataURL();

@@ -68,7 +68,7 @@ export class TextCompanionCreative extends CompanionCreative {
       {
         tag: 'div',
         classes: ['text-container', ...(imageUrl ? ['pzv'] : [])],
-        attributes: { id: this.id, style: `height:${HEIGHT}px` },
+        attributes: { id: this.elementId, style: `height:${HEIGHT}px` },
         children: [{ tag: 'div', class: 'text-inner-container', children }],
       },
       { title: line1, text: `${line2} ${line3}`, channel: contextualAd?.visibleUrl },

@@ -30,7 +30,7 @@ function getVideoIdFromServiceUrl(url: string): string | undefined {
 export function buildWatchUrl(videoId: string, isSkippable: boolean, baseUrl = `//${mainWebHost}/`): string {
   const feature = isSkippable ? 'paxon-instream' : 'instream';
   const { query = '' } = splitUrl(baseUrl);
-  const base = baseUrl.replace(/[?#].*$/, '');
+  const base = baseUrl.split(/[?#]/, 1)[0];
   return addUrlParams(`${base}watch${query && `?${query}`}`, { v: videoId, feature });
 }
 

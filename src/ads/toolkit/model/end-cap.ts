@@ -80,7 +80,7 @@ function getEndcapCompanionCandidates(ad: VastAd, slotSize: Size): CompanionEntr
 function getCompanionSlotSize({ adsRequest }: VastAd): Size {
   const { linearSlotWidth: width = 0, linearSlotHeight: height = 0, adTagUrl = '' } = adsRequest ?? {};
   if (width && height) return { width, height };
-  const [, ...sides] = /[?&]sz=([^&#x]*)x([^&#x]*)(?:[&#]|$)/.exec(adTagUrl) ?? [];
+  const [, ...sides] = /[?&]sz=([^?&#x]*)x([^&#x]*)(?:[&#]|$)/.exec(adTagUrl) ?? [];
   if (sides.length === 0) return { width, height };
   const [tagWidth, tagHeight] = sides.map((side) => Number.parseInt(side, 10) || 0);
   return { width: tagWidth, height: tagHeight };

@@ -1,6 +1,6 @@
 import type { DomHandler, DomListenerGroup, DomListenerRecord } from '../../../base/dom/dom-listener-group';
 import { addUrlParams } from '../../../base/net/query-strings';
-import { sanitizeUrl } from '../../../base/net/safe-urls';
+import { toWebUrl } from '../../../base/net/safe-urls';
 import { flatMap } from '../../../base/values/flat-map';
 import { hasOwn } from '../../../base/values/own-properties';
 import { getFlagIgnoreCase } from '../../boolean-flags';
@@ -50,7 +50,6 @@ export function getCreativeKind(creativeType: string | undefined): CreativeKind 
 
 /** A creative that isn't a video. */
 export abstract class ResourceCreative extends Creative {
-  /** Also the id of its element. */
   readonly id: string;
   readonly creativeKind: CreativeKind | undefined;
   apiFramework: string | undefined;
@@ -67,6 +66,11 @@ export abstract class ResourceCreative extends Creative {
     super();
     this.id = id.trim() || `${Math.random().toString(36).slice(2)}_vak`;
     this.creativeKind = getCreativeKind(creativeType);
+  }
+
+  /** An ad's own word could be the name of one of the page's elements or, since ids become globals, of its settings. */
+  get elementId(): string {
+    return `vak-${this.id}`;
   }
 
   get width(): number {
@@ -197,7 +201,8 @@ export class CompanionCreative extends ResourceCreative {
     if (this.creativeKind !== 'Text') frame.width = String(this.width);
     // Encoded twice: the page in the frame decodes the address when it starts, and again when it opens it.
     const clickTag = this.clickThroughUrl?.trim() && { clickTAG: encodeURIComponent(this.clickThroughUrl) };
-    frame.src = toFrameUrl(clickTag && this.resource ? addUrlParams(this.resource, clickTag) : this.resource);
+    const url = clickTag && this.resource ? addUrlParams(this.resource, clickTag) : this.resource;
+    frame.src = toWebUrl(upgradeToHttpsIfAllowed(url));
     this.attachClickHandler(frame);
     return this.buildCreativeWrapper(frame);
   }
@@ -213,7 +218,7 @@ export class CompanionCreative extends ResourceCreative {
     const wrapper = document.createElement('div');
     const width = this.creativeKind === 'Text' ? 0 : this.width;
     wrapper.style.cssText = `cursor:default;position:relative;z-index:1001;${describeSize({ width, height: this.height })}`;
-    wrapper.id = this.id;
+    wrapper.id = this.elementId;
     wrapper.append(...content);
     return wrapper;
   }
@@ -239,13 +244,8 @@ export class CompanionCreative extends ResourceCreative {
       frame.style.cssText = 'border:0;vertical-align:bottom;display:block;width:0;height:0';
       frame.setAttribute('frameborder', '0');
       frame.width = frame.height = '0';
-      frame.src = toFrameUrl(url);
+      frame.src = toWebUrl(upgradeToHttpsIfAllowed(url));
       return frame;
     });
   }
-}
-
-/** Blocks "javascript:" addresses, which would run as part of this page. */
-function toFrameUrl(url: string): string {
-  return sanitizeUrl(upgradeToHttpsIfAllowed(url));
 }

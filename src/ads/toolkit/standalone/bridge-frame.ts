@@ -1,6 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import type { Event } from '../../../base/events/event-dispatcher';
 import { ListenerGroup } from '../../../base/events/listener-group';
+import { toWebUrl } from '../../../base/net/safe-urls';
 import { toolkitHost } from '../../../base/page/ad-server-settings';
 import { serviceProtocol } from '../../../base/page/service-settings';
 import { makeHexNonce } from '../../../base/values/nonces';
@@ -83,7 +84,7 @@ export class SdkBridgeFrame extends Disposable implements DisplayBridge {
     const name = makeHexNonce();
     // Browsers don't load a frame with the address of one around it, so the address gets a parameter.
     const isNested = [...getFrameAddresses(), document.referrer].some((address) => address.startsWith(bridgeUrl));
-    frame.src = `${bridgeUrl}${isNested ? `?f=${name}` : ''}#${name}`;
+    frame.src = toWebUrl(`${bridgeUrl}${isNested ? `?f=${name}` : ''}#${name}`);
     frame.allowFullscreen = true;
     frame.style.cssText = 'border:0; opacity:0; margin:0; padding:0; position:absolute;';
     // Placed below the videos: a visible video must get the clicks.

@@ -1,3 +1,4 @@
+import { passScriptUrl } from '../../../base/dom/trusted-texts';
 import { buildQueryString } from '../../../base/net/query-strings';
 import { DomComponent } from '../../../ui/dom-component';
 import { FLASH_MIME_TYPE } from '../core/flash-plugin';
@@ -37,7 +38,7 @@ export class FlashMovieComponent extends DomComponent {
     const movie = this.ownerDocument.createElement('embed');
     const attributes = {
       type: FLASH_MIME_TYPE,
-      src: this.movieUrl,
+      src: passScriptUrl(this.movieUrl),
       id: this.getId(),
       name: this.getId(),
       class: 'norb-ui-media-flash-object',

@@ -1,5 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
 import { addUrlParams } from '../../../base/net/query-strings';
+import { sanitizeUrl } from '../../../base/net/safe-urls';
 
 /** Details of a click. The ad network selects them by a mask of these bits. */
 enum ClickSignal {
@@ -57,7 +58,7 @@ export class AdClickSignalRecorder extends Disposable {
     if (mask & ClickSignal.PressTime && pressTime !== undefined)
       signals.clkt = Math.round(performance.now() - pressTime);
     if (element instanceof HTMLAnchorElement && element.href)
-      element.href = addUrlParams(element.href, toTexts(signals));
+      element.href = sanitizeUrl(addUrlParams(element.href, toTexts(signals)));
   }
 }
 

@@ -31,7 +31,7 @@ export function sendPrivately(url: string): void {
 
 function isVendorUrl(url: string): boolean {
   return (
-    /#.*\bocr\b/.test(url) ||
+    /^[^#]*#.*\bocr\b/.test(url) ||
     url.includes(`://${adNetworkHost}/sitead/gen_204?id=zv3p&sr=1&`) ||
     isAudienceMeasurementUrl(url) ||
     isViewabilityVendorUrl(url) ||

@@ -1,5 +1,5 @@
 import { addUrlParams } from '../../../base/net/query-strings';
-import { isSafeUrl } from '../../../base/net/safe-urls';
+import { isSafeUrl, sanitizeUrl } from '../../../base/net/safe-urls';
 import { fillUrlMacros } from '../../../base/net/url-macros';
 import { splitUrl } from '../../../base/net/url-parts';
 import { engagementHostSuffix, knownSecurePattern, plainHttpPattern } from '../../../base/page/ad-server-settings';
@@ -107,5 +107,5 @@ function addPageSignals(url: string, pageSignals: readonly string[] | undefined)
 
 /** The new window can't access this one. */
 export function openUrlInNewWindow(url: string): void {
-  if (url.trim() && isSafeUrl(url)) window.open(url, '_blank', 'noopener');
+  if (url.trim() && isSafeUrl(url)) window.open(sanitizeUrl(url), '_blank', 'noopener');
 }

@@ -1,4 +1,5 @@
 import { addElementClass, setElementClass } from '../../../base/dom/element-classes';
+import { MAX_SHOWN_LENGTH } from '../../../base/dom/html-text';
 import { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { translateMessage } from '../../../base/page/message-table';
 import { formatSecondsAsClock } from '../core/clock-text';
@@ -93,7 +94,7 @@ export class AdUiBars extends EventDispatcher {
 
   private setText(name: string, text: string): void {
     const part = this.parts[name];
-    if (part && part.textContent !== text) part.textContent = text;
+    if (part && part.textContent !== text) part.textContent = text.slice(0, MAX_SHOWN_LENGTH);
   }
 
   setAdVideoTitle(title: string): void {

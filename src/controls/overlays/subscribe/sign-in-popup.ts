@@ -1,5 +1,6 @@
 import { subscribeGlobalTopicOnce, unsubscribeGlobalKeys } from '../../../base/events/global-topics';
 import { addUrlParams } from '../../../base/net/query-strings';
+import { sanitizeUrl } from '../../../base/net/safe-urls';
 import { getConfigValueOrUndefined, setConfigValues } from '../../../base/page/config-registry';
 
 const LOGGED_IN_KEY = 'LOGGED_IN_PUBSUB_KEY';
@@ -27,7 +28,7 @@ export function openSignInPopup(
 ): void {
   const [popupWidth, popupHeight] = [width || DEFAULT_WIDTH, height || DEFAULT_HEIGHT];
   const features = `width=${popupWidth},height=${popupHeight},resizable=yes,scrollbars=yes`;
-  const popup = window.open(buildSignInUrl(mode, feature, host), 'loginPopup', features);
+  const popup = window.open(sanitizeUrl(buildSignInUrl(mode, feature, host)), 'loginPopup', features);
   if (!popup) return;
   // The popup replaces an earlier one, whose callback must no longer run.
   unsubscribeGlobalKeys(getConfigValueOrUndefined<number>(LOGGED_IN_KEY) ?? 0);

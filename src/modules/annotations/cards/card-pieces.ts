@@ -1,4 +1,3 @@
-import { sanitizeUrl } from '../../../base/net/safe-urls';
 import { translateMessage } from '../../../base/page/message-table';
 import { getLocalizedMessage } from '../../../player/view/messages';
 import { makeBackgroundStyle } from '../../../ui/background-image';
@@ -11,7 +10,7 @@ import type { InfoCard, SimpleCard } from './info-card';
 export const UNAVAILABLE = 'iv-card-unavailable';
 
 export function getHref({ link }: LinkAction): string | undefined {
-  return link ? sanitizeUrl(link.value) : undefined;
+  return link?.value;
 }
 
 export function describeMetaInfo({ metaInfo }: InfoCard): UiTemplate | null {

@@ -3,7 +3,7 @@ import { getDataAttribute, setDataAttribute } from '../../../base/dom/element-da
 import type { DomEvent } from '../../../base/dom/normalized-event';
 import { publishGlobalTopic, subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/events/global-topics';
 import { PubSub } from '../../../base/events/pub-sub';
-import { sanitizeUrl } from '../../../base/net/safe-urls';
+import { toWebUrl } from '../../../base/net/safe-urls';
 import { getPageGlobal } from '../../../base/page/page-globals';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 import { ButtonWidget } from './button';
@@ -162,7 +162,7 @@ export class Dialog {
       const onLoad = getPageGlobal(getDataAttribute(frame, 'onload') || '');
       if (typeof onLoad === 'function') listenDomEvent(frame, 'load', onLoad as () => void);
       const address = getDataAttribute(frame, 'src');
-      if (address) frame.src = sanitizeUrl(address);
+      if (address) frame.src = toWebUrl(address);
     }
   }
 

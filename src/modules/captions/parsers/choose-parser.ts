@@ -12,11 +12,10 @@ import { isRawCaptionData, RawCaptionParser } from './raw-captions';
 import { readXml } from './text-element';
 import { WebVttParser } from './webvtt';
 
-/**
- * Matches tags whose language or script runs from right to left, unless they also name the Latin or Cyrillic script.
- */
-const RIGHT_TO_LEFT =
-  /(?:^(?:ar|ckb|dv|he|iw|fa|nqo|ps|sd|ug|ur|yi)|[-_](?:arab|hebr|thaa|nkoo|tfng))(?![^-_])(?!.*[-_](?:latn|cyrl)(?![^-_]))/i;
+/** Matches tags whose language or script runs from right to left. */
+const RIGHT_TO_LEFT = /(?:^(?:ar|ckb|dv|he|iw|fa|nqo|ps|sd|ug|ur|yi)|[-_](?:arab|hebr|thaa|nkoo|tfng))(?![^-_])/i;
+/** Matches tags that name a script from left to right. */
+const OTHER_SCRIPT = /[-_](?:latn|cyrl)(?![^-_])/i;
 
 /**
  * Reads a file, or a segment of a stream, with the track's parser. The track's first content chooses that parser.
@@ -67,5 +66,6 @@ function createParser(content: CaptionContent, track: CaptionTrack, timeBase: nu
 }
 
 function getWindowParams({ effectiveLanguageCode: lang }: CaptionTrack): CaptionWindowParams {
-  return { ...(lang && { lang }), ...(RIGHT_TO_LEFT.test(lang) && { printDirection: 1 }) };
+  const isRightToLeft = RIGHT_TO_LEFT.test(lang) && !OTHER_SCRIPT.test(lang);
+  return { ...(lang && { lang }), ...(isRightToLeft && { printDirection: 1 }) };
 }

@@ -90,7 +90,8 @@ export class Format3Parser extends CaptionParser {
   private forgetBefore(time: number): void {
     this.windows.forEach((window, id) => {
       if (window.end < time) this.windows.delete(id);
-      while (window.segments[0]?.end < time) window.segments.shift();
+      const first = window.segments.findIndex(({ end }) => end >= time);
+      window.segments.splice(0, first < 0 ? window.segments.length : first);
     });
   }
 

@@ -19,7 +19,7 @@ const TIMING_LINE = /* @__PURE__ */ new RegExp(`^[ \\t]*(${STAMP})[ \\t]*-->[ \\
  */
 const BLOCK_END = /\n{2,}|\n(?=[ \t]*\d+:.*-->)/;
 /** "<00:02.000>", "<b>", "</c>" and "<v Roger>": a time, or a slash and a name. Any other "<" is text. */
-const TAG = /* @__PURE__ */ new RegExp(`<(?:(${STAMP})|(/?)([a-zA-Z]+)[^<>]*)>`);
+const TAG = /* @__PURE__ */ new RegExp(`<(?:(${STAMP})|(/?)([a-zA-Z]+)(?![a-zA-Z])[^<>]*)>`);
 const INLINE_STAMP = /* @__PURE__ */ new RegExp(`<${STAMP}>`);
 /** Matches all control characters except line feeds. */
 const CONTROL_CHARACTERS = /[^\n -\uffff]/g;
@@ -51,7 +51,8 @@ export class WebVttParser extends CaptionParser {
 
   override parse(text: CaptionContent, startOffset = 0): CaptionCue[] {
     if (typeof text !== 'string') return [];
-    const [, ...blocks] = text.replace(/\r\n?/g, '\n').replace(/\n+$/, '').split(BLOCK_END);
+    // So that the last block ends like the others.
+    const [, ...blocks] = `${text.replace(/\r\n?/g, '\n')}\n\n`.split(BLOCK_END);
     const cues: CaptionCue[] = [];
     for (const block of blocks) cues.push(...readBlock(block, startOffset, this.windowParams));
     return cues;
@@ -91,31 +92,32 @@ interface Words {
 /** Splits the text at its tags. Each piece has the time and the style that the tags before it set. */
 function splitWords(text: string, start: number, end: number): Words[] {
   const result: Words[] = [];
-  const openTags: string[] = [];
+  /** How many of each name. */
+  const openTags = new Map<string, number>();
   let time = start;
   const pieces = text.split(TAG);
   for (let i = 0; i < pieces.length; i += 4) {
     const [words, stamp, slash, name] = pieces.slice(i, i + 4);
-    if (words) result.push({ words: decodeReferences(words), time, penStyle: getPenStyle(openTags) });
+    if (words) result.push({ words, time, penStyle: getPenStyle(openTags) });
     // A time after the cue's end is ignored, so that its words show with those before them.
     if (stamp) time = readStamp(stamp) < end ? readStamp(stamp) : time;
-    else if (!slash) openTags.push(name);
-    else if (openTags.includes(name)) openTags.splice(openTags.lastIndexOf(name), 1);
+    else if (name) openTags.set(name, Math.max((openTags.get(name) ?? 0) + (slash ? -1 : 1), 0));
   }
-  return result;
+  return text.includes('&') ? decodeReferences(result) : result;
 }
 
-function getPenStyle(tags: readonly string[]): CaptionPenStyle | null {
-  const style: CaptionPenStyle = Object.assign({}, ...tags.map((name) => TAG_STYLES.get(name)));
+function getPenStyle(openTags: ReadonlyMap<string, number>): CaptionPenStyle | null {
+  const style: CaptionPenStyle = {};
+  for (const [name, look] of Array.from(TAG_STYLES)) if (openTags.get(name)) Object.assign(style, look);
   return Object.keys(style).length ? style : null;
 }
 
 /** Replaces references such as "&nbsp;" by their characters, as in a page. A bare "&" stays. */
-function decodeReferences(text: string): string {
-  if (!text.includes('&')) return text;
-  // The parser would drop white space at the start, so a dot goes before it.
-  const { body } = new DOMParser().parseFromString(toTrustedHtml(`.${text.replace(/</g, '&lt;')}`), 'text/html');
-  return body.textContent!.slice(1);
+function decodeReferences(pieces: readonly Words[]): Words[] {
+  // Uses one document for all pieces, because creating one takes as long as parsing thousands of words.
+  const markup = pieces.map(({ words }) => `<p>${words.replace(/</g, '&lt;')}`).join('');
+  const { children } = new DOMParser().parseFromString(toTrustedHtml(markup), 'text/html').body;
+  return pieces.map((piece, i) => ({ ...piece, words: children[i].textContent! }));
 }
 
 /** Returns milliseconds. */

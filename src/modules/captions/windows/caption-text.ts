@@ -1,3 +1,4 @@
+import { MAX_SHOWN_LENGTH } from '../../../base/dom/html-text';
 import type { CaptionPenStyle, CaptionTextCue } from './caption-cues';
 import { computeSpanStyle, type PenSizes } from './pen-style';
 
@@ -24,6 +25,8 @@ export class CaptionText {
   private spans: PenSpan[] = [];
   /** The space that ends the current line. New text is inserted before it. */
   private cursor: Text | null = null;
+  /** Characters that the window still takes. */
+  private room = MAX_SHOWN_LENGTH;
 
   constructor(
     private readonly element: HTMLElement,
@@ -36,6 +39,7 @@ export class CaptionText {
   updateText(segments: readonly CaptionTextCue[]): void {
     this.dropEndedLines(segments[0]);
     if (!this.segments.every((segment, i) => segment === segments[i])) this.clear();
+    this.room = this.segments.reduce((room, segment) => room - measure(segment), MAX_SHOWN_LENGTH);
     for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
   }
 
@@ -60,6 +64,9 @@ export class CaptionText {
   }
 
   appendSegment(segment: CaptionTextCue, penStyle = segment.penStyle): void {
+    this.segments.push(segment);
+    this.room -= measure(segment);
+    if (this.room < 0) return;
     const span = this.findSpan({ ...this.windowPen, ...penStyle, ...this.overridePen });
     if (this.cursor) span.appendChild(this.cursor);
     const { text } = segment;
@@ -71,7 +78,6 @@ export class CaptionText {
       }
       if (line) span.insertBefore(typeof line === 'string' ? document.createTextNode(line) : line, this.cursor);
     });
-    this.segments.push(segment);
   }
 
   /** The spaces at both ends of a line widen its background a little. */
@@ -124,6 +130,9 @@ export class CaptionText {
     };
   }
 }
+
+/** Counts an empty piece, too: it takes time to draw. */
+const measure = ({ text }: CaptionTextCue) => (typeof text === 'string' ? text.length : 0) + 1;
 
 /** A missing field equals one that is off. */
 function isSamePen(a: CaptionPenStyle, b: CaptionPenStyle): boolean {

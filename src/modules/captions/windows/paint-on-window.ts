@@ -10,10 +10,11 @@ export class PaintOnCaptionWindow extends CaptionWindow {
     super.updateText(segments);
     this.removeHiddenText = this.text.markEnd();
     const last = segments[segments.length - 1];
+    const shown = new Set(segments);
     for (const segment of this.cue.segments) {
       // Words that start after the last one's end don't need their space yet.
       const isSoon = segment.start >= last.start && segment.start < last.end;
-      if (isSoon && !segments.includes(segment)) {
+      if (isSoon && !shown.has(segment)) {
         this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });
       }
     }

@@ -51,7 +51,8 @@ export class RollUpCaptionWindow extends CaptionWindow {
 
   /** Adds lines that have ended but are still shown. They leave when a new line scrolls them out. */
   private keepEndedLines(segments: readonly CaptionTextCue[]): readonly CaptionTextCue[] {
-    const added = segments.filter((segment) => !this.text.segments.includes(segment));
+    const shown = new Set(this.text.segments);
+    const added = segments.filter((segment) => !shown.has(segment));
     const isContinued = added.length < segments.length && (added.length > 0 || this.scrollTimer.isActive());
     return isContinued ? [...this.text.segments, ...added] : segments;
   }

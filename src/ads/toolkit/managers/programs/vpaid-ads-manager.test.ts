@@ -111,6 +111,11 @@ test('a survey is loaded, answered and counted, and listens only to its own page
   expect(getFrame()).toBeNull();
 });
 
+test('a script that calls itself a page gets no frame to run in', () => {
+  openSurvey('javascript:steal()//.html');
+  expect(frameUrl).toBe('about:invalid#zv');
+});
+
 /** Reports a remaining time each second, then repeats the last one. */
 function tellTimes(...times: number[]): void {
   tell('returnDuration', { duration: 5 });

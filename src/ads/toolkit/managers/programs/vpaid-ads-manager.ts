@@ -1,3 +1,4 @@
+import { toWebUrl } from '../../../../base/net/safe-urls';
 import { splitUrl } from '../../../../base/net/url-parts';
 import { surveyScriptPattern, toolkitHost } from '../../../../base/page/ad-server-settings';
 import { PatienceTimer } from '../../../../base/timing/patience-timer';
@@ -177,7 +178,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     frame.setAttribute('allowtransparency', 'true');
     frame.style.cssText =
       'position:absolute;display:none;width:100%;height:100%;border:0;background:transparent;pointer-events:auto';
-    frame.src = upgradeToHttpsIfAllowed(this.getFrameUrl());
+    frame.src = toWebUrl(upgradeToHttpsIfAllowed(this.getFrameUrl()));
     this.events.listen(frame, 'load', () => {
       const types = this.player.getSupportedMimeTypes();
       const supportedMimeTypes = types.length > 0 ? types : this.renderingSettings.mimeTypes;
