@@ -183,7 +183,7 @@ function createElement(tag: string, isSvg: boolean): HTMLElement {
   return element;
 }
 
-/** Whoever wrote an address, it must not run as a script. Pictures run none, and may hold their data in it. */
+/** No address may run as a script. Pictures run none, and may hold their data in theirs. */
 function passAttribute({ localName }: Element, name: string, value: string): string {
   if (name === 'href') return sanitizeUrl(value);
   return name === 'src' && localName !== 'img' ? toWebUrl(value) : value;

@@ -1,6 +1,6 @@
 /**
- * Of a text from outside: more than anybody reads at once. Browsers take minutes to lay out hundreds of thousands of characters
- * if they are, for instance, Hebrew words and brackets.
+ * How many characters of an outsider's text are shown. Browsers take half a minute to lay out some longer ones, such as Hebrew
+ * words with a hundred thousand brackets.
  */
 export const MAX_SHOWN_LENGTH = 5000;
 

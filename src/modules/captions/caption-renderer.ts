@@ -22,7 +22,7 @@ import type { DisplaySettings } from './windows/display-settings';
 import { PaintOnCaptionWindow } from './windows/paint-on-window';
 import { RollUpCaptionWindow } from './windows/roll-up-window';
 
-/** At once. More would hide each other, and take the browser a minute. */
+/** At once. Browsers take a minute to lay out a thousand, which would hide each other. */
 const MAX_WINDOWS = 50;
 
 const windowClasses = {
@@ -37,7 +37,7 @@ export class CaptionRenderer extends Disposable {
   sampleCues: readonly CaptionCue[] = [];
   private readonly activeCues = new Set<CaptionCue>();
   /** Cues that are over, but still in the player. */
-  private endedCues: CaptionCue[] = [];
+  private readonly endedCues: CaptionCue[] = [];
   /** Keys are the ids of the window cues. */
   private readonly windows = new Map<string, CaptionWindow>();
   private readonly renderTimer = this.registerDisposable(new AnimationFrameTimer(() => this.renderCaptions()));

@@ -55,7 +55,7 @@ export class CueRangeManager extends Disposable {
     this.removeCueRangeList(ranges);
   }
 
-  /** Captions are more than a call can take one by one. */
+  /** A call takes only some ten thousands of arguments, and captions can be more. */
   removeCueRangeList(ranges: readonly (CueRange | null | undefined)[]): void {
     if (this.isDisposed()) return;
     for (const range of ranges) if (range) this.activeRanges.delete(range);

@@ -27,8 +27,10 @@ const addressAttributes: Readonly<Record<string, readonly [name: string, sanitiz
   img: ['src', sanitizeTemplateMediaUrl],
 };
 
-/** Browsers take half a minute to parse tens of thousands of nested tags. No real ad has as many as this. */
+/** No real ad has as many tags as this. Browsers take half a minute to parse a hundred thousand nested ones. */
 const MAX_TAGS = 5000;
+/** White space counts, too. */
+const MAX_TEXT_LENGTH = 10 * MAX_SHOWN_LENGTH;
 
 /** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {
@@ -37,7 +39,7 @@ export function cleanMarkup(markup: string): DocumentFragment {
   const { body } = new DOMParser().parseFromString(toTrustedHtml(text), 'text/html');
   const clean = document.createDocumentFragment();
   copyChildren(body, clean);
-  return clean.textContent!.length > MAX_SHOWN_LENGTH ? document.createDocumentFragment() : clean;
+  return clean.textContent!.length > MAX_TEXT_LENGTH ? document.createDocumentFragment() : clean;
 }
 
 function copyChildren(source: Node, target: Node): void {
