@@ -110,7 +110,7 @@ test.each([
 });
 
 test.each([
-  { network: 'slow', isNetworkSlow: true, first: [] },
+  { network: 'slow', isNetworkSlow: true, first: ['onPlayerStateChange 3 unknown'] },
   {
     network: 'fast',
     isNetworkSlow: false,
@@ -132,11 +132,7 @@ test.each([
   await frame.send('onStateChange', 1);
   await expect
     .poll(() => page.evaluate('heard'))
-    .toEqual([
-      ...(network.isNetworkSlow ? ['onPlayerStateChange 3 large'] : []),
-      'onPlaybackQualityChange large 10',
-      'onPlayerStateChange 1 large',
-    ]);
+    .toEqual(['onPlaybackQualityChange large 10', 'onPlayerStateChange 1 large']);
 });
 
 test('of a video that the page has only just asked for the app hears nothing before its length', async () => {

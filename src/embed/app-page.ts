@@ -47,9 +47,9 @@ let isSilenceTold = false;
 let hasFailed = false;
 /** Whether the player may still replace the first quality that it has reported. Undefined before that report. */
 let isChoosing: boolean | undefined;
-/** The last call that reports a quality. */
+/** Reports the last quality, once the player can't replace it any more. */
 let qualityCall: BridgeCall | undefined;
-/** Calls that wait for "ready", for the player's choice of the first quality, or for the end of the measurement. */
+/** Calls that wait for "ready", or for the end of the measurement. */
 const waitingCalls: BridgeCall[] = [];
 
 Object.assign(pageWindow, {
@@ -139,7 +139,8 @@ function tellReady(player: HostPlayer, isPlayable = false): void {
   // A page that has just asked for another video knows nothing of it.
   if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
-  callApp([(app) => app.onPlayerReady(duration)]);
+  waitingCalls.unshift((app) => app.onPlayerReady(duration));
+  callApp();
 }
 
 /** Only the service's own pages are told `isLive`. In others the position tells: a live video begins at its end. */
@@ -150,10 +151,13 @@ function isLive(player: HostPlayer): boolean {
 
 function tellApp(call: BridgeCall, isUrgent = false): void {
   waitingCalls.push(call);
-  if ((isReady && !isChoosing) || isUrgent) callApp();
+  if (isReady || isUrgent) callApp();
 }
 
-/** On a slow network, the player may report a quality and then begin with a lower one. The app only gets the second. */
+/**
+ * On a slow network, the player may report a quality and then begin with a lower one. The app only gets the second. Until then
+ * "buffering" has an unknown quality.
+ */
 function awaitChoice(): void {
   if (isChoosing !== undefined) return;
   isChoosing = earlyPlayer.isNetworkSlow;
@@ -163,13 +167,13 @@ function awaitChoice(): void {
 function endChoice(): void {
   if (!isChoosing) return;
   isChoosing = false;
-  if (isReady) callApp();
+  if (qualityCall) tellApp(qualityCall);
 }
 
-function callApp(calls = waitingCalls.splice(0)): void {
+function callApp(): void {
   stopWaitingForPlayer();
   isSilenceTold = false;
-  calls.forEach(callBridge);
+  waitingCalls.splice(0).forEach(callBridge);
 }
 
 function callBridge(call: BridgeCall): void {
@@ -199,7 +203,7 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   if (state === buffering) awaitChoice();
   else endChoice();
   const tell = (app: NativeBridge) => {
-    const quality = target.getPlaybackQuality();
+    const quality = isChoosing ? unknownQuality : target.getPlaybackQuality();
     // That a video plays can be told when it has been stopped already, and then nothing is known of it any more.
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
     if (!isOver) app.onPlayerStateChange(state, quality);
@@ -223,13 +227,12 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
   tellReady(target, playing !== unknownQuality);
-  const replacedCall = isChoosing ? waitingCalls.indexOf(qualityCall!) : -1;
-  if (replacedCall >= 0) waitingCalls.splice(replacedCall, 1);
+  const isSecond = Boolean(isChoosing && qualityCall);
   qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
   awaitChoice();
-  tellApp(qualityCall);
   // The second quality is the one that the network carries.
-  if (replacedCall >= 0) endChoice();
+  if (isSecond) endChoice();
+  else if (!isChoosing) tellApp(qualityCall);
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {

@@ -36,11 +36,11 @@ function pass(method: keyof TextPolicy, text: string, policies: readonly (() => 
 }
 
 /**
- * For addresses of scripts and plug-ins: those of the web, and of the browser's extensions. Tries the page's default policy
+ * For addresses of scripts and plug-ins: those of the web, of the browser's extensions, and of data that the page itself has made. Tries the page's default policy
  * first: if the page allows no others, browsers report each attempt to create one.
  */
 export function passScriptUrl(address: string): string {
-  const url = address.startsWith('brisa-extension:') ? address : toWebUrl(address);
+  const url = /^(brisa-extension|blob):/.test(address) ? address : toWebUrl(address);
   return pass('createScriptURL', url, [getDefaultPolicy, getOwnPolicy]);
 }
 

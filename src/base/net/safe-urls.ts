@@ -18,7 +18,9 @@ export function sanitizeUrl(url: string): string {
  * may load the page and its files by a scheme of their own, such as "file:".
  */
 export function toWebUrl(url: string): string {
-  return WEB_URL.test(url) || url.startsWith(`${location.protocol}//`) ? url : INERT_URL;
+  // A page without an address of its own, as in `srcdoc`, has the base address of the page around it.
+  const pageScheme = `${document.baseURI.split(':', 1)[0]}://`;
+  return WEB_URL.test(url) || url.startsWith(pageScheme) ? url : INERT_URL;
 }
 
 /**

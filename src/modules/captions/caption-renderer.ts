@@ -23,7 +23,7 @@ import { PaintOnCaptionWindow } from './windows/paint-on-window';
 import { RollUpCaptionWindow } from './windows/roll-up-window';
 
 /** At once. Browsers take a minute to lay out a thousand, which would hide each other. */
-const MAX_WINDOWS = 50;
+const MAX_WINDOWS = 200;
 
 const windowClasses = {
   [WindowType.Plain]: CaptionWindow,
@@ -56,6 +56,8 @@ export class CaptionRenderer extends Disposable {
   }
 
   addCues(cues: readonly CaptionCue[]): void {
+    // Hidden pages draw nothing, so ended cues of a live video would pile up.
+    if (this.endedCues.length) this.removeCaptionCues(this.endedCues.splice(0));
     addPlayerCueRanges(this.api, cues.slice());
   }
 

@@ -117,7 +117,7 @@ function decodeReferences(pieces: readonly Words[]): Words[] {
   // Uses one document for all pieces, because creating one takes as long as parsing thousands of words.
   const markup = pieces.map(({ words }) => `<p>${words.replace(/</g, '&lt;')}`).join('');
   const { children } = new DOMParser().parseFromString(toTrustedHtml(markup), 'text/html').body;
-  return pieces.map((piece, i) => ({ ...piece, words: children[i].textContent! }));
+  return pieces.map((piece, i) => ({ ...piece, words: children[i]?.textContent ?? piece.words }));
 }
 
 /** Returns milliseconds. */
