@@ -68,7 +68,7 @@ export class LoaderPump {
   private updateDuration(source: MediaSourceWrapper): void {
     if (!source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
     const { manifest, policy, videoTrack, audioTrack, currentTime, mediaSourceDuration } = this.loader;
-    const hasEnded = policy.lastSliceTransition && videoTrack.hasReachedEnd();
+    const hasEnded = policy.lastSliceTransition && videoTrack.isLastAppendedEndOfStream();
     if (manifest.isLive && !hasEnded) {
       const extended = currentTime + LIVE_DURATION_SECONDS;
       // The live head may turn out to be that far ahead, and browsers can't seek beyond the duration.
@@ -196,7 +196,7 @@ export class LoaderPump {
   private feedAudio(source: MediaSourceWrapper): boolean {
     const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
     const videoEnd = videoTrack.buffered.getPlayableEnd(currentTime + FRAME_STEP);
-    const hasVideoEnded = videoTrack.hasReachedEnd();
+    const hasVideoEnded = videoTrack.isLastAppendedEndOfStream();
     if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
     if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
     const isBeginning = Number.isNaN(videoEnd) && !manifest.isDynamic;
@@ -211,8 +211,6 @@ export class LoaderPump {
       tracks.every(({ buffered }) => buffered.isCompleteFrom(currentTime)) &&
       tracks.some(({ buffered }) => buffered.hasEnd());
     if (!isComplete || !source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
-    for (const track of tracks) this.appender.leaveSegment(track, this.loader.getSourceBuffer(track)!);
-    if (source.isSourceBufferUpdating()) return;
     source.mediaSource.endOfStream();
     bandwidthEstimator.storeEstimate();
   }

@@ -110,13 +110,8 @@ export class SegmentListRepresentation extends NumberedRepresentation {
    * Also true for the last segment of a live stream that has ended: it may have been requested before that was known.
    */
   override isEndOfStream(fragment: FragmentInfo): boolean {
-    const { endsSegment, sequenceNumber } = fragment;
-    const isPast = sequenceNumber + (endsSegment ? 1 : 0) > this.index.getLastSegmentNumber();
-    return super.isEndOfStream(fragment) || (isPast && this.hasEnded());
-  }
-
-  protected hasEnded(): boolean {
-    return !this.isLive;
+    const isLast = fragment.endsSegment && fragment.sequenceNumber === this.index.getLastSegmentNumber();
+    return super.isEndOfStream(fragment) || (isLast && !this.isLive);
   }
 
   override hasNoInitSegment(): boolean {

@@ -57,9 +57,8 @@ export class AppendGate {
     // Playback never waits for a track that has ended.
     if (last?.endOfStream && last.pieceEnd <= currentTime) return Number.POSITIVE_INFINITY;
     const buffered = track.buffered.getSecondsAfter(currentTime);
-    if (!queued) return buffered;
-    // Queued media may replace buffered media, or lead up to it, so the longer of the two counts.
-    return Math.max(buffered, track.getEndBehind(queued) - currentTime);
+    // Queued media may replace buffered media, so the longer of the two counts.
+    return queued ? Math.max(buffered, queued.pieceEnd - currentTime) : buffered;
   }
 
   private isRecoveryTooThin(): boolean {

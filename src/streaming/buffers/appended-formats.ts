@@ -52,15 +52,6 @@ export class AppendedFormats {
     return end > time ? end : Number.NaN;
   }
 
-  /** Returns from where on, after `time`, the media has less than this byte rate; `limit` if none has before it. */
-  findBelow(byteRate: number, time: number, limit: number): number {
-    let next = time;
-    while (next < limit && (this.getFormatAt(next + JOIN_TOLERANCE)?.byteRate ?? 0) >= byteRate) {
-      next = this.getNextBoundary(next);
-    }
-    return Math.min(next, limit);
-  }
-
   /** Whether a new stretch begins after `from`, up to `to`. */
   beginsBetween(from: number, to: number): boolean {
     return this.stretches.some(({ start }) => start > from && start <= to + JOIN_TOLERANCE);

@@ -146,17 +146,10 @@ export class SourceBufferAppender {
     if (track === videoTrack && !seeking && isPlayed(lastAppended) && isPlayed(info)) {
       this.replacedPictureEnd = getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime;
     }
-    this.leaveSegment(track, buffer);
-  }
-
-  /** A segment that was appended only in part isn't continued. Due before the media source ends, too. */
-  leaveSegment(track: StreamTrack, buffer: MediaSourceBuffer): void {
-    const { begunSegmentStart: start, lastAppended } = track;
-    if (!lastAppended || lastAppended.endsSegment) return;
-    const { currentTime, mediaSource } = this.loader;
     track.lastAppended = null;
-    if (mediaSource?.isMediaSourceOpen()) buffer.abort();
+    if (isOpen) buffer.abort();
     buffer.setLastInitSegment(null);
+    const { begunSegmentStart: start } = track;
     const end = start + lastAppended.duration;
     const playedEnd = getRangeEndAt(buffer.getBuffered(), currentTime);
     const isStillPlayed = currentTime < end && playedEnd > start;

@@ -178,27 +178,6 @@ export class StreamTrack {
     return known;
   }
 
-  /** Skips segments after the next piece that are buffered already, with at least this byte rate. */
-  passOverFetched(byteRate = 0): void {
-    const { nextFragment: next } = this;
-    if (next?.type !== FragmentType.Media) return;
-    // A segment that has been begun is finished first.
-    if (next.offset + next.length > 0 && !next.endsSegment) return;
-    const representation = getRepresentation(next);
-    const { index } = representation;
-    const end = this.appendedFormats.findBelow(byteRate, next.pieceEnd, this.buffered.getFetchedEnd(next.pieceEnd));
-    if (Number.isNaN(end)) return;
-    const found = index.getSegmentNumberAt(end);
-    const isWhole = index.getSegmentStartTime(found) + index.getDuration(found) < end + TOLERANCE;
-    let last = found - (isWhole ? 0 : 1);
-    // The time of a live segment that isn't listed yet is computed from the one before it, which is fetched again.
-    if (representation.isManifestless() && !index.getDuration(last + 1)) last--;
-    if (last < next.sequenceNumber + (next.endsSegment ? 1 : 0)) return;
-    const [start] = representation.getRequestForTime(index.getSegmentStartTime(last)).fragments;
-    const request = representation.getContinuationRequest(start, start.range?.length ?? 0);
-    [this.nextFragment] = (request ?? representation.getNextRequest(start)!).fragments;
-  }
-
   /** Fetches media next that the browser has thrown away ahead of playback. */
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());
@@ -231,13 +210,7 @@ export class StreamTrack {
 
   isContiguousFrom(fragments: readonly FragmentInfo[], index: number): boolean {
     if (!fragments.length) return false;
-    return fragments.every((fragment, i) => i <= index || this.isFollowedBy(fragments[i - 1], fragment));
-  }
-
-  /** At once, or behind what is there already. */
-  private isFollowedBy(piece: FragmentInfo, next: FragmentInfo): boolean {
-    const isBehind = next.pieceStart > piece.pieceEnd && next.pieceStart < this.getEndBehind(piece) + TOLERANCE;
-    return isBehind || piece.isAdjacentFragment(next);
+    return fragments.every((fragment, i) => i <= index || fragments[i - 1].isAdjacentFragment(fragment));
   }
 
   /** Bytes that are requested, or wait to be appended. */
@@ -325,14 +298,7 @@ export class StreamTrack {
   /** Whether the known media ends within `windowSeconds` after `time`. */
   bufferedEndWithin(time: number, windowSeconds: number): boolean {
     const last = this.processor.peekLastOutput()?.info ?? this.lastAppended;
-    if (!last || last.endOfStream) return false;
-    const end = this.getEndBehind(last);
-    return end > time && end < time + windowSeconds;
-  }
-
-  /** Where the piece ends or, if it leads up to media that is there already, where that ends. */
-  getEndBehind({ pieceEnd }: FragmentInfo): MediaTime {
-    return this.buffered.getFetchedEnd(pieceEnd) || pieceEnd;
+    return !!last && !last.endOfStream && last.pieceEnd > time && last.pieceEnd < time + windowSeconds;
   }
 
   /** Whether the next segment has already left the live window. */
@@ -355,13 +321,6 @@ export class StreamTrack {
 
   hasPeakShaveRequest(): boolean {
     return this.requests.some((request) => request.peakShaveCandidate);
-  }
-
-  /** Nothing more will be appended. What came last needn't end the stream: the segment that does so may never come. */
-  hasReachedEnd(): boolean {
-    const { nextFragment: next, processor, requests } = this;
-    const isAllAppended = !!next && !requests.length && !processor.output.length;
-    return this.isLastAppendedEndOfStream() || (isAllAppended && getRepresentation(next).isEndOfStream(next));
   }
 
   isLastAppendedEndOfStream(): boolean {

@@ -91,18 +91,18 @@ export class MissingSegments {
 
   /** Whether the audio of this segment is missing, too. Then the video format isn't at fault. */
   isSoundMissing({ info }: SegmentRequest): boolean {
-    const { audioTrack, policy } = this.loader;
+    const { audioTrack, manifest } = this.loader;
     const { nextFragment, representation } = audioTrack;
     const [{ sequenceNumber }] = info.fragments;
     const isFailing = nextFragment?.sequenceNumber === sequenceNumber && representation.urlFallback.failureCount > 0;
-    return policy.isLiveStream && (isFailing || sequenceNumber === this.lostNumber);
+    return manifest.isLive && (isFailing || sequenceNumber === this.lostNumber);
   }
 
   /** Whether the servers don't have a segment that was made. While enough is buffered, it may still turn up. */
   isLost({ info, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [{ sequenceNumber, stream }] = info.fragments;
     const isMade = sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
-    const isGone = this.loader.policy.isLiveStream && isMade && NOT_THERE.includes(responseStatus);
+    const isGone = this.loader.manifest.isLive && isMade && NOT_THERE.includes(responseStatus);
     return isGone && secondsLeft < LOW_BUFFER_SECONDS;
   }
 

@@ -25,7 +25,7 @@ export class PictureReplacement {
 
   /** Makes the video track continue with the first segment that needs the chosen format. */
   update(): void {
-    const { videoTrack: track, currentTime, policy } = this.loader;
+    const { videoTrack: track, policy } = this.loader;
     const { representation } = track;
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
@@ -42,11 +42,10 @@ export class PictureReplacement {
     // arrived, it may be replaced itself.
     const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
-    const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? currentTime)) - TIME_TOLERANCE;
+    const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
     const isThere = !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - OVERLAP_SECONDS;
-    if (lower < (isThere ? fetchedEnd : position)) this.goTo(lower);
-    else if (isThere) track.passOverFetched();
+    if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
   }
 
   /** Whether playback will reach a segment before its replacement has arrived. */
@@ -111,12 +110,11 @@ export class PictureReplacement {
     return videoTrack.buffered.getPlayableEnd(currentTime);
   }
 
-  /** Byte rate of the media that arrives or is queued for this time, or else of what is buffered there. */
+  /** Byte rate of the media that is queued for this time, or else of what is buffered there. */
   private getByteRateAt(time: MediaTime): number {
-    const { appendedFormats, processor, requests } = this.loader.videoTrack;
+    const { processor, appendedFormats } = this.loader.videoTrack;
     const queued = processor
       .getQueuedInfos()
-      .concat(...requests.map(({ info }) => info.fragments))
       .find((info) => info.startTime <= time && time < info.startTime + info.duration);
     return (queued?.stream.info ?? appendedFormats.getFormatAt(time))?.byteRate ?? Number.POSITIVE_INFINITY;
   }

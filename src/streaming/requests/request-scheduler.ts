@@ -15,8 +15,6 @@ import { RequestState, SegmentRequest } from './segment-request';
 const MAX_SWITCH_DELAY_SECONDS = 15;
 /** If the last segment of a request would be fetched only to a smaller share than this, it is left out. */
 const MIN_LAST_PIECE_SHARE = 0.4;
-/** A request is made longer by up to this share to finish its last segment. */
-const MOST_EXTRA_SHARE = 0.1;
 /** Audio that is ahead of the picture is still requested in pieces of at least this size. */
 const MIN_SOUND_BYTES = 16_384;
 /** If a track has less than this left to play, its next request doesn't wait for the other track. */
@@ -142,7 +140,6 @@ export class RequestScheduler {
     if (!track.nextFragment && track.representation.isInitialized()) {
       track.setNextFragmentForTime(this.loader.currentTime);
     }
-    track.passOverFetched(track.representation.info.byteRate);
     return track.nextFragment;
   }
 
@@ -332,8 +329,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Shortens a request so that a format switch can follow it. Also leaves out segments that are buffered already, and a last
-   * segment of which only a small part would come.
+   * Shortens a request so that a format switch can follow it. Also leaves out a last segment of which only a small part
+   * would come.
    */
   private cutAtSegments(
     info: SegmentRequestInfo,
@@ -354,15 +351,7 @@ export class RequestScheduler {
     }
     const last = fragments[fragments.length - 1];
     const isHardlyBegun = !last.endsSegment && last.length < MIN_LAST_PIECE_SHARE * range.length;
-    // Behind a seek back, the next segments may be there already.
-    const isThere = ({ startTime, duration }: FragmentInfo) =>
-      track.buffered.getFetchedEnd(startTime) > startTime + duration - FRAME_STEP;
-    const count = fragments.findIndex((piece, i) => i > 0 && ((isHardlyBegun && piece === last) || isThere(piece)));
-    if (count > 0) return new SegmentRequestInfo(fragments.slice(0, count), info.urlText);
-    // A segment that lacks its end is fetched anew when playback leaves it.
-    const bytesLeft = getBytesLeftInSegment(last);
-    const isNearlyWhole = bytesLeft > 0 && bytesLeft < MOST_EXTRA_SHARE * range.length;
-    return isNearlyWhole ? representation.getContinuationRequest(track.nextFragment!, range.length + bytesLeft)! : info;
+    return isHardlyBegun ? new SegmentRequestInfo(fragments.slice(0, -1), info.urlText) : info;
   }
 
   startSegmentRequest(info: SegmentRequestInfo): SegmentRequest {
