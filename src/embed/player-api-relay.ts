@@ -27,7 +27,7 @@ import { type MessageListener, WidgetChannel } from './window-message-channel';
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
 /** Milliseconds. */
-const SLOW_LOAD = 400;
+const SLOW_LOAD = 500;
 
 /** After these the options of modules have new values. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
@@ -222,11 +222,12 @@ export class PlayerApiRelay extends Disposable {
   }
 }
 
-/** Whether a script of this page took so long that the network may be too slow for the preset quality. */
+/** Whether the network may be too slow for the first quality: the core took long to load, and there is no picture yet. */
 function isNetworkSlow(): boolean {
-  return performance
-    .getEntriesByType('resource')
-    .some(({ name, duration }) => /\.js$/.test(name) && duration > SLOW_LOAD);
+  if (document.querySelector('video')?.readyState! >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
+  const scripts = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
+  // If only one of them is late, its server was busy.
+  return scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
 }
 
 /** The host lets the time run on from here. */
