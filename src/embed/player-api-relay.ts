@@ -224,7 +224,8 @@ export class PlayerApiRelay extends Disposable {
 
 /** Whether the network may be too slow for the first quality: the core took long to load, and there is no picture yet. */
 function isNetworkSlow(): boolean {
-  if (document.querySelector('video')?.readyState! >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
+  const { readyState = 0 } = document.querySelector('video') ?? {};
+  if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
   const scripts = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
   // If only one of them is late, its server was busy.
   return scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
