@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { giveUp, installPackages, provideDebianPackages } from './set-up.mjs';
 
 installPackages();
@@ -33,6 +34,7 @@ const launchWebKitThere = () => launchWebKit(desktop.env);
 const playbacks = [
   { name: 'Firefox, a video', launch: launchFirefox, check: checkVideo },
   { name: 'Firefox, a live stream', launch: launchFirefox, check: checkLive },
+  { name: 'Firefox, the last reports', launch: launchFirefox, check: checkLastReports },
   { name: 'WebKit, a video', launch: launchWebKitThere, check: checkVideo },
   { name: 'WebKit, a live stream', launch: launchWebKitThere, check: checkLive },
   { name: 'WebKit as on iPhones, a video', launch: launchWebKitThere, check: checkPhoneVideo, isManaged: true },
@@ -112,9 +114,38 @@ async function checkLive(page) {
   await expectValue(page, 'document.querySelector("video").videoHeight', 720);
 }
 
+/**
+ * When Firefox ends the process of a removed frame, it aborts the script that is running there.
+ * @param {WebDriver} page
+ */
+async function checkLastReports(page) {
+  // Only a frame of another site has its own process. The service's site is "localhost".
+  await open(page, 'zvSampleAll', 'hd720', `http://${host.address}`);
+  await page.waitFor('document.querySelector("video").currentTime > 1', true);
+  // The first report takes so long that an abort always hits it, unless the player prevents that.
+  await page.evaluate(`void (${delayRequests})()`, true);
+  service.requests.length = 0;
+  await page.evaluate('document.querySelector("iframe").remove()');
+  const findMissing = () => {
+    const arrived = service.getRequests('report').map((/** @type {{ url: URL }} */ { url }) => url.pathname);
+    return ['watchtime', 'qoe'].filter((name) => !arrived.includes(`/api/stats/${name}`));
+  };
+  for (const end = Date.now() + 5000; findMissing().length && Date.now() < end; ) await wait(50);
+  if (findMissing().length) throw new Error(`missing: ${findMissing().join(', ')}`);
+}
+
+/** Runs in the player's frame. */
+function delayRequests() {
+  const { fetch } = window;
+  window.fetch = (...args) => {
+    for (const end = performance.now() + 100; performance.now() < end; );
+    return fetch(...args);
+  };
+}
+
 /** @param {WebDriver} page @param {string} video @param {string} quality */
-async function open(page, video, quality) {
-  await page.open(`${host.origin}/test?videoID=${video}&quality=${quality}`);
+async function open(page, video, quality, hostOrigin = host.origin) {
+  await page.open(`${hostOrigin}/test?videoID=${video}&quality=${quality}`);
   await page.waitFor('document.querySelector(".zvp-settings-button")', true);
 }
 

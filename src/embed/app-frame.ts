@@ -1,6 +1,6 @@
 /**
- * The phone app's page begins with the frame of its player: all else runs while that loads. The scripting interface takes
- * the frame over as if it had made it. Its own code for this would take a slow phone several times as long.
+ * Creates the player's frame before anything else runs in the phone app's page. The scripting interface, which uses
+ * this frame later, would take several times as long on a slow phone.
  */
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
@@ -20,12 +20,12 @@ Object.assign(frame, {
   allow: framePermissions,
   title: 'Zuvio video player',
   src: `${serviceProtocol}://${mainWebHost}/embed/${encodeURIComponent(videoID)}?${buildQuery()}`,
-  // The scripting interface, which looks after the frame, comes later.
+  // Noted for the scripting interface, which loads later and reloads a silent frame.
   onload: () => {
     frame.dataset.loadedAt = String(performance.now());
   },
 });
-// As part of a line of text it would stand above a gap, which calls scrollbars.
+// Inline frames have a gap below them, which causes scrollbars.
 frame.style.display = 'block';
 frame.dataset.askedAt = String(performance.now());
 document.getElementById('player')!.replaceWith(frame);
@@ -46,11 +46,11 @@ function buildQuery(): string {
   return pairs.map(([name, value]) => `${name}=${encodeURIComponent(value!)}`).join('&');
 }
 
-/** Names match in any case. */
+/** Returns a parameter of the page's address. Its name may be in upper or lower case. */
 function getQueryString(name: string): string | null {
   for (const piece of location.search.slice(1).split('&')) {
     const end = piece.indexOf('=');
-    // Apps encode the values in the old way, with "%u" for whatever isn't Latin.
+    // Apps encode the values by `escape`, which writes non-Latin letters as "%u" and a number.
     if (end >= 0 && piece.slice(0, end).toLowerCase() === name.toLowerCase()) return unescape(piece.slice(end + 1));
   }
   return null;

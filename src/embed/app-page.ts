@@ -1,4 +1,4 @@
-/** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
+/** The page that the phone app opens for one measurement: it plays one video and reports its events to the app. */
 import { insertScriptElement } from '../base/net/page-files';
 import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE, startPatience } from '../base/net/patience';
 import { sanitizeUrl } from '../base/net/safe-urls';
@@ -8,7 +8,10 @@ import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
 import { getPageOrigin } from './widget-frame';
 import { unknownQuality } from './widget-messages';
 
-/** The player core takes about four times as long as all that comes before the frame's first word, at times more. */
+/**
+ * The page waits for the player core this many times as long as everything before has taken. Usually the core takes
+ * four times as long, sometimes more.
+ */
 const coreTimeRatio = 6;
 const otherError = 5;
 const unstarted = -1;
@@ -16,12 +19,14 @@ const ended = 0;
 const playing = 1;
 const buffering = 3;
 const stopped = 5;
-/** Milliseconds. On a slow network, the player chooses the first quality again within this time. */
+/** Milliseconds. On a slow network, the player may replace its first choice of a quality within this time. */
 const choiceTime = 1000;
-/** Pixels. Some apps lay out the web view at 1 x 1 until they show it: a narrower page hasn't got its width yet. */
+/**
+ * Pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
+ */
 const leastWidth = 50;
 
-/** The phone app's end of the bridge. */
+/** The functions of the phone app that this page calls. */
 interface NativeBridge {
   onPlayerReady(duration: number): void;
   onPlayerStateChange(state: number, quality: string): void;
@@ -31,7 +36,7 @@ interface NativeBridge {
 
 type BridgeCall = (app: NativeBridge) => void;
 
-/** The app reaches into the page by these names. */
+/** Global names of this page that the app uses. */
 interface PageGlobals {
   injectedObject?: NativeBridge;
   isDravon: boolean;
@@ -54,7 +59,7 @@ const waitingCalls: BridgeCall[] = [];
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
-  // The frame's id makes the browser offer the element under this name.
+  // Browsers make the frame available as `player`, because that is its id. This hides it.
   player: undefined,
   onZuvioIframeAPIReady,
   onPlayerReady,
@@ -64,19 +69,20 @@ Object.assign(pageWindow, {
   stopVideo,
 });
 const frame = document.getElementById('player') as HTMLIFrameElement;
-// The browser lays out the page for this, while the frame's page is on its way.
+// This makes the browser lay out the page now, while the frame is still loading.
 fitFrame();
-// Some web views get their width only after the page, and then in steps.
+// Some web views get their width only after the page has loaded, and in several steps.
 if (Number(frame.width) < leastWidth) window.addEventListener('resize', fitFrame);
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 const serviceOrigin = `${serviceProtocol}://${mainWebHost}`;
 const interfaceLoader = `${serviceOrigin}/player_api`;
 const interfaceScript = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
 for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
-// On a slow phone the first picture comes sooner when the scripting interface lets the frame begin.
+// The scripting interface isn't loaded before the frame's first message: on a slow phone, it would delay the first
+// picture.
 const startTime = performance.now();
 let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
-// The frame plays in a page without an origin, such as a file, but never answers it.
+// A page without an origin, such as a file, gets no messages from the frame. So it reports an error at once.
 let stopWaitingForPlayer = startPatience(reportSilence, getPageOrigin() ? PLAYER_PATIENCE : 0);
 window.addEventListener('online', reloadSilentFrame);
 const listeners = {
@@ -113,7 +119,7 @@ function onZuvioIframeAPIReady(): void {
     ...describePlayer(),
     events: listeners,
   });
-  // The page's width may have changed since.
+  // The page's width may have changed since the frame was created.
   if (width) player.setSize(width, height);
   page.player = player;
   earlyPlayer.handOver(player);
@@ -130,20 +136,25 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
 }
 
 /**
- * The duration comes some time after the player, with the first quality. That of a live video is only its age so far.
- * Refused videos can have a duration, too, but never a quality. Of a stopped one nothing is known any more.
+ * Reports to the app that the player is ready, as soon as the duration is known. A duration without a quality doesn't
+ * count: refused videos can have one, too.
+ *
+ * `isPlayable`: an event has shown that the video can be played. Then it is ready, whatever its duration.
  */
 function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = isLive(player) ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
-  // A page that has just asked for another video knows nothing of it.
+  // `duration` is undefined right after another video was requested.
   if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
   waitingCalls.unshift((app) => app.onPlayerReady(duration));
   callApp();
 }
 
-/** Only the service's own pages are told `isLive`. In others the position tells: a live video begins at its end. */
+/**
+ * Only the service's own pages get `isLive`. In all others, a video counts as live if it is at its end, but hasn't
+ * ended.
+ */
 function isLive(player: HostPlayer): boolean {
   const isAtEnd = player.getCurrentTime() >= player.getDuration()! && player.getPlayerState?.() !== ended;
   return player.getVideoData?.()?.isLive ?? isAtEnd;
@@ -178,12 +189,12 @@ function callApp(): void {
 
 function callBridge(call: BridgeCall): void {
   if (!page.isDravon) return;
-  // The app may ask the player at once.
+  // The app may use `player` during this call.
   page.player ??= earlyPlayer.methods;
   try {
     call(page.injectedObject!);
   } catch (error) {
-    // The app still hears the rest.
+    // Thrown later, so that the app still gets the other calls.
     setTimeout(() => {
       throw error;
     });
@@ -195,20 +206,20 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
-  // A web view that lets nothing play by itself has a player that waits, which is no end of the measurement.
+  // In a web view without autoplay, the player waits in this state until the viewer starts it. The measurement goes on.
   if (state === stopped && !isStopped) return;
-  // What came before the error is no longer true.
+  // The waiting calls are from before the error, and outdated.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
   if (state === buffering) awaitChoice();
   else endChoice();
   const tell = (app: NativeBridge) => {
     const quality = isChoosing ? unknownQuality : target.getPlaybackQuality();
-    // That a video plays can be told when it has been stopped already, and then nothing is known of it any more.
+    // An event can arrive after the video was stopped, when its quality is no longer known. The app doesn't get it.
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
     if (!isOver) app.onPlayerStateChange(state, quality);
   };
-  // A video that is loaded anew has no quality yet. It comes with the next event.
+  // A video that was just loaded has no quality yet. This call waits for the next event, which has one.
   const isEarly = state === buffering && target.getPlaybackQuality() === unknownQuality;
   if (isEarly) waitingCalls.push(tell);
   else tellApp(tell, isStopped && state === stopped);
@@ -230,7 +241,7 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   const isSecond = Boolean(isChoosing && qualityCall);
   qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
   awaitChoice();
-  // The second quality is the one that the network carries.
+  // The second quality is final: the player has chosen it for this network.
   if (isSecond) endChoice();
   else if (!isChoosing) tellApp(qualityCall);
 }
@@ -239,7 +250,7 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
   stopWaitingForPlayer();
   hasFailed = true;
   console.log(`onPlayerError ${code}`);
-  // The player gives up some time after the page did.
+  // The page may have reported this error already, when the player was silent for too long.
   const isKnown = isSilenceTold && code === otherError;
   isSilenceTold = false;
   if (!isKnown) callBridge((app) => app.onPlayerError(code));
@@ -259,8 +270,8 @@ function loadInterface(): void {
 }
 
 /**
- * The interface looks after the frame. It counts from the times that stand on that: where the page stood still in between,
- * they move on.
+ * Loads the scripting interface, which reloads a frame that stays silent for too long. Time in which the page was
+ * stopped doesn't count, so the times noted on the frame are moved.
  */
 function onSilentFrame(): void {
   const now = performance.now();
@@ -272,7 +283,7 @@ function onSilentFrame(): void {
   loadInterface();
 }
 
-/** The network is back: the frame's page, or its script, has probably failed. Later the interface looks after the frame. */
+/** The network is back: the frame's page, or its script, has probably failed. Later, the interface checks the frame. */
 function reloadSilentFrame(): void {
   if (!stopWaitingForFrame) return;
   delete frame.dataset.loadedAt;
@@ -280,9 +291,9 @@ function reloadSilentFrame(): void {
   frame.contentWindow?.location.replace(sanitizeUrl(frame.src));
 }
 
-/** First it says that it has begun, then that its script is there. */
+/** The frame's first message means that its page runs, the second that its script has loaded. */
 function hearFrame(message: MessageEvent): void {
-  // Apps have scripts and other frames in the page.
+  // The app's page may have other scripts and frames, which also send messages.
   if (message.source !== frame.contentWindow || message.origin !== serviceOrigin) return;
   wordCount++;
   if (wordCount === 1) {
@@ -293,7 +304,7 @@ function hearFrame(message: MessageEvent): void {
   earlyPlayer.receive(message);
 }
 
-/** On a thin network a player can be on its way for longer than others may be silent. */
+/** Gives the player core more time on a slow network, where it may load for longer than `PLAYER_PATIENCE`. */
 function waitForCore(): void {
   const patience = Math.min(performance.now() * coreTimeRatio, 2 * PLAYER_PATIENCE);
   if (isSilenceTold || patience < PLAYER_PATIENCE) return;
@@ -306,7 +317,7 @@ function reportSilence(): void {
   isSilenceTold = true;
 }
 
-/** The app ends a measurement with this. A player that isn't ready yet stops as soon as it is. */
+/** Called by the app to end a measurement. A player that isn't ready yet stops as soon as it is. */
 function stopVideo(): void {
   isStopped = true;
   earlyPlayer.methods.stopVideo?.();

@@ -11,10 +11,10 @@ import {
   widgetChannelName,
 } from './widget-messages';
 
-/** Milliseconds. */
+/** Milliseconds between two calls of a frame that hasn't answered. */
 const callInterval = 250;
 
-/** What the app's page uses of the player. */
+/** The player's methods that the app's page uses. */
 export interface HostPlayer {
   getDuration(): number | undefined;
   getCurrentTime(): number;
@@ -37,20 +37,20 @@ type Listener = (event: PlayerEvent<never>) => void;
 type Listeners = Record<string, Listener>;
 
 /**
- * The player as the app's page knows it until the scripting interface comes. On a bad network that can take longer than the
- * player itself, and the app measures when things happen.
+ * Stands in for the scripting interface's player until the interface has loaded. On a slow network that may take longer
+ * than the player itself, and the app measures the time of each event.
  */
 export class AppPlayer {
   private timer = window.setTimeout(() => this.call(), callInterval);
-  /** The frame's first, and what it has told since. */
+  /** The message with the player's first values. `values` also contains all changes since. */
   private delivery: MessageEvent | undefined;
   private values: PlayerValues | undefined;
   private successor: HostPlayer | undefined;
   /** Whether the network may be too slow for the first quality that the player reports. */
   isNetworkSlow = false;
   /**
-   * Like those of the interface they are there once the frame has told its values. After that has come they are its own. These
-   * few concern the page, whatever the frame has under their names.
+   * The player's methods: those declared here, and all others that the frame has listed. Once the scripting interface
+   * has loaded, the methods of its player replace them.
    */
   readonly methods: HostPlayer = new Proxy(
     {
@@ -74,11 +74,13 @@ export class AppPlayer {
 
   constructor(
     private readonly frame: HTMLIFrameElement,
-    /** The interface gets the same, with all that the app has added. */
+    /**
+     * Shared with the scripting interface's player, which then also calls the listeners that the app has added here.
+     */
     private readonly listeners: Listeners,
   ) {}
 
-  /** Whoever has called hears of the player as soon as that is ready. */
+  /** Calls the frame until it answers. The frame sends its first values as soon as the player is ready. */
   call(): void {
     clearTimeout(this.timer);
     this.timer = window.setTimeout(() => this.call(), callInterval);
@@ -88,10 +90,10 @@ export class AppPlayer {
   receive(message: MessageEvent): void {
     const { event, info, id = firstWidgetId } = parseMessage<FrameMessage>(message.data) ?? {};
     if (event === initialDelivery) this.isNetworkSlow = Boolean((info as PlayerValues).isNetworkSlow);
-    // Other scripts in the page may listen to the frame, too.
+    // Messages with another id are for other scripts of the page.
     if (this.successor || Number(id) !== firstWidgetId) return;
     clearTimeout(this.timer);
-    // It has begun, and its script comes next.
+    // A message without an event only means that the frame's page runs. The script that answers is still loading.
     if (!event) this.call();
     else if (event === initialDelivery) {
       this.delivery = message;
@@ -101,13 +103,14 @@ export class AppPlayer {
     else this.listeners[event]?.({ target: this.methods, data: info as never });
   }
 
-  /** The player of the scripting interface learns what the frame has told. */
+  /** Passes the known values to the scripting interface's player, which replaces this one. */
   handOver(successor: HostPlayer): void {
     clearTimeout(this.timer);
     this.successor = successor;
     const { delivery, values } = this;
     if (!delivery) return;
-    // Not every browser makes a new message that comes from a window of another site.
+    // The old message is sent again with new data: some browsers can't create a message whose source is a window of
+    // another site.
     const value = JSON.stringify({ event: initialDelivery, info: values, id: firstWidgetId });
     window.dispatchEvent(Object.defineProperty(delivery, 'data', { value }));
   }
@@ -119,7 +122,7 @@ export class AppPlayer {
     return this.methods;
   }
 
-  /** The frame itself knows whom it listens to, and nothing here is a secret. */
+  /** Sent to any origin: the message contains no secrets, and the frame checks who has sent it. */
   private post(message: Pick<HostMessage, 'event' | 'func' | 'args'>): void {
     const text = JSON.stringify({ ...message, id: firstWidgetId, channel: widgetChannelName });
     this.frame.contentWindow?.postMessage(text, '*');

@@ -5,7 +5,7 @@ import { hasCore } from '../base/page/core-calls';
 import { getPageGlobal } from '../base/page/page-globals';
 import { coreScripts } from './core-scripts';
 
-/** On these stands the core of the release before, which doesn't ask for them by itself. */
+/** The previous release's core needs these scripts, too, but doesn't request them by itself. */
 const oldParts = ['media', 'streaming'];
 
 /** Of the script that holds this code. */
@@ -14,7 +14,7 @@ const ownUrl = (document.currentScript as HTMLScriptElement | null)?.src ?? '';
 declare const BUILD_NAME: string | undefined;
 const buildName = typeof BUILD_NAME === 'string' ? BUILD_NAME : 'source';
 
-/** Has the browser fetch the core without running it. */
+/** Makes the browser load the core without running it. */
 export function preloadCore(url: string): void {
   for (const href of listCoreScripts(url)) {
     const link = document.createElement('link');
@@ -22,7 +22,10 @@ export function preloadCore(url: string): void {
   }
 }
 
-/** The scripts with which the core comes that the page names. Of another build nothing is known but its name. */
+/**
+ * Returns the addresses of the core's parts. If the core is of another build, its parts aren't known, and it is loaded
+ * as one script.
+ */
 function listCoreScripts(url: string): string[] {
   // Pages that were made for an older player have the browser fetch this very script.
   const isOwnCore = url.includes(`${buildName}/base.js`) && !isPreloaded(url);
@@ -31,7 +34,7 @@ function listCoreScripts(url: string): string[] {
 
 const getNeighbours = (url: string, names: string[]) => names.map((name) => url.replace(/base\.js/, `${name}.js`));
 
-/** Calls back when the core can make players. */
+/** Loads the core. Calls back as soon as the core can create players. */
 export function loadCore(url: string, onLoaded: () => void): void {
   const scripts = listCoreScripts(url);
   if (scripts.length > 1) {
@@ -48,7 +51,7 @@ export function loadCore(url: string, onLoaded: () => void): void {
 
 const hasMark = (name: string) => Boolean(getPageGlobal(`zvlayers.${name}`));
 
-/** They come in any order. */
+/** Loads all scripts at the same time, and calls back when the last one has arrived. */
 function loadAll(urls: string[], hasCome: (index: number) => boolean, onLoaded: () => void): void {
   // The page's clock would count the wait for an early picture as a slow network.
   const patience = getLargeFilePatience(performance.getEntriesByName(ownUrl)[0]?.duration);

@@ -1,2 +1,5 @@
-/** The parts of the player core, lowest first: browsers compile them side by side. `tools/build.mjs` makes them. */
+/**
+ * The scripts into which `tools/build.mjs` divides the player core, lowest layer first. Browsers compile them in
+ * parallel.
+ */
 export const coreScripts = ['core-media', 'core-streaming', 'core-player'];

@@ -3,14 +3,16 @@ import { PromptTimer } from '../base/timing/prompt-timer';
 import { OneShotTimer } from '../base/timing/timers';
 import { type FrameMessage, PlayerState } from './widget-messages';
 
-/** Milliseconds that a host has to listen after the first event, and to ask for events once it listens. */
+/**
+ * Milliseconds in which the host page has to begin to listen. Once it listens, it has as long again to request events.
+ */
 const patience = 1000;
-/** Milliseconds within which a host's next request follows the one before. */
+/** Milliseconds to wait for further requests of the host page before events are sent. */
 const requestGap = 10;
 
 /**
- * Events that can happen before the host was able to ask for them. Whatever the order of its requests, it gets them in the
- * order in which they happened. A host that comes to a running player only hears how things are by now.
+ * Keeps events that happen before the host page can request them, and sends them in the order in which they happened.
+ * If the host page begins to listen much later, it gets only those that are still true.
  */
 export class EarlyEvents extends Disposable {
   private unsent: FrameMessage[] = [];
@@ -30,7 +32,10 @@ export class EarlyEvents extends Disposable {
     this.update();
   }
 
-  /** Values that a host reads at its events. Those of later ones don't overtake events that it is about to get. */
+  /**
+   * Sends values that the host page reads when it gets an event. If earlier events are about to be sent, the values
+   * follow after them.
+   */
   addValues(event: string, info: unknown): void {
     if (this.isHostThere && this.requestTimer.isActive()) {
       this.requested.add(event);
@@ -38,7 +43,7 @@ export class EarlyEvents extends Disposable {
     } else this.send(event, info);
   }
 
-  /** It will still be sent, once somebody asks for it. */
+  /** Whether an event of this name is still waiting for its request. */
   isPending(event: string): boolean {
     return this.unsent.some((message) => message.event === event);
   }
@@ -48,7 +53,7 @@ export class EarlyEvents extends Disposable {
     this.requestTimer.start(requestGap);
   }
 
-  /** The host listens. What it asks for after its time begins with the request. */
+  /** Called when the host page begins to listen. It then has `patience` milliseconds to request earlier events. */
   start(): void {
     this.isHostThere = true;
     this.isTimeOver = false;
@@ -75,7 +80,7 @@ export class EarlyEvents extends Disposable {
   }
 }
 
-/** The next event of its name replaces an event, and a video that plays has left its error behind. */
+/** False if a later event has the same name, or if the event is an error and the video has played since. */
 function isStillTrue({ event }: FrameMessage, index: number, messages: FrameMessage[]): boolean {
   return !messages
     .slice(index + 1)

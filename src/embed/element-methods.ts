@@ -1,16 +1,16 @@
 import { logWarning } from '../base/logging/error-log';
 import type { PlayerMethod } from './embed-player-api';
 
-/** The player puts its methods onto its element. */
+/** The player's element, to which the player adds its methods. */
 export type PlayerElement = HTMLElement & { [method: string]: unknown };
 
-/** The methods of the player's element in a form that never throws. */
+/** Wraps the methods of the player's element, so that they never throw. */
 export class ElementMethods {
-  /** What the latest call threw, if it did. */
+  /** The error that the latest call has thrown, if any. */
   lastError: unknown;
 
   wrap(element: PlayerElement, name: string): PlayerMethod | undefined {
-    // Taken now: the element's own listener methods come back when the player leaves it.
+    // Read only once: without its player, the element has its own `addEventListener` again.
     const method = element[name];
     if (typeof method !== 'function') return undefined;
     return (...args) => {
@@ -18,7 +18,7 @@ export class ElementMethods {
       try {
         return method.apply(element, args);
       } catch (error) {
-        // Nobody can wait for that one: the page is going away.
+        // Errors of this method don't matter, because it runs while the page is being left.
         if (name !== 'sendAbandonmentPing') this.report(error, name);
         return undefined;
       }
@@ -29,7 +29,7 @@ export class ElementMethods {
     try {
       (error as Error).message += ` (${method})`;
     } catch {
-      // The browser's own errors can't be changed, and texts have no message.
+      // Some errors of browsers can't be changed, and a thrown text has no message.
     }
     this.lastError = error;
     logWarning(error);

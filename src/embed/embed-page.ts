@@ -22,7 +22,7 @@ import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
 
 const playingState = 1;
-/** Milliseconds. */
+/** Milliseconds to wait for the first picture once the page has loaded. */
 const PICTURE_PATIENCE = 5000;
 
 const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue();
@@ -30,13 +30,13 @@ const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue(
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
   private api: PlayerApi | undefined;
-  /** In the order in which they go. */
+  /** In the order in which they are disposed of. */
   private connections: DisposableLike[] = [];
 
-  /** `startPlayer` may put the start off. */
+  /** `startPlayer` may call `start` later, for instance after an early picture. */
   constructor(private readonly startPlayer = (start: () => void) => start()) {}
 
-  /** Starts the player that the page's settings describe. A second call gives it the settings of now. */
+  /** Starts the player with the page's settings. If called again, passes the current settings to the same player. */
   writeEmbed(): void {
     this.startPlayer(() => this.loadPlayer());
   }
@@ -46,7 +46,7 @@ export class EmbedPage {
     config.args ??= {};
     completeArguments(config.args);
     if (config.args.ps === 'qmz') document.body.style.background = 'transparent';
-    // A copy: the nonce and the token belong to this video alone.
+    // A copy, because the added nonce and token are only for this video.
     const args = continueEarlyRequest({ ...config.args });
     if (args.autoplay) attachTwoStageToken(args);
     const api = loadPlayer(document.getElementById('player')!, { ...config, args });
@@ -66,7 +66,9 @@ export class EmbedPage {
   }
 }
 
-/** Their script lies beside that of the player, which must be there first. A private page mostly needs none. */
+/**
+ * Loads the script that sends advertising ids and stored logs. Private pages send no ids, so they mostly don't need it.
+ */
 function loadReports(playerScript: string | undefined): void {
   if (!playerScript || (isPrivateEmbed() && !getExperimentFlag('retry_web_logging_batches'))) return;
   const folder = playerScript.replace(/[^/]*([?#].*)?$/, '');
@@ -76,7 +78,7 @@ function loadReports(playerScript: string | undefined): void {
   callCore('insertScriptElement', `${folder}reports.js`, prepare, SMALL_FILE_PATIENCE);
 }
 
-/** For what must not delay it. Where nobody plays the video, it is time some seconds after the page has loaded. */
+/** Calls back after the first picture. If no video plays, calls back some seconds after the page has loaded. */
 function afterFirstPicture(api: PlayerApi, callback: () => void): DisposableLike {
   let timer: TimerHandle | undefined;
   const startTimer = () => {
@@ -100,7 +102,7 @@ function afterFirstPicture(api: PlayerApi, callback: () => void): DisposableLike
   return { dispose };
 }
 
-/** The page around the frame speaks one protocol or the other. */
+/** Connects the player to the page around the frame, by one of two sets of messages. */
 function connectToParent(api: PlayerApi): DisposableLike[] {
   if (getConfigValueOrUndefined('ENABLE_JS_API')) return [new PlayerApiRelay(api)];
   const id = getConfigValue<unknown>('POST_MESSAGE_ID', 'player');

@@ -2,21 +2,21 @@ import { hasOwn } from '../base/values/own-properties';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 
 interface CalledByName {
-  // Written as a method, so that those with arguments of their own count as one too.
+  // Written as a method, because TypeScript then also accepts functions whose arguments have other types.
   call(...args: unknown[]): unknown;
 }
 
 export type PlayerMethod = CalledByName['call'];
 
-/** A function, or the dotted name of one that the page defines, maybe only later. */
+/** A function, or the name of a global one, such as "a.b". The page may define that later. */
 export type ApiListener = ((value: never) => unknown) | string;
 
-/** The player as the embed page and its relays know it. What the player itself can do is there while it is ready. */
+/** The player as the embed page uses it. The player's own methods are there only while it is ready. */
 export interface PlayerApi {
   addEventListener(event: string, listener: ApiListener): void;
   removeEventListener(event: string, listener: ApiListener): void;
   destroy(): void;
-  /** What the latest failed call of a player method threw. */
+  /** Returns the error that the latest call of a player method has thrown, if any. */
   getLastError(): unknown;
   getPlayerType(): string | undefined;
   getCurrentVideoConfig(): PlayerLaunchConfig | undefined;
@@ -25,7 +25,7 @@ export interface PlayerApi {
   [method: string]: PlayerMethod | undefined;
 }
 
-/** Whether a call that came from another window can be handed on: the name may be any text. */
+/** Whether the player has this method now. The name comes from another window, and may be any text. */
 export function canCallPlayer(api: PlayerApi, method: string): boolean {
   return api.isReady() && hasOwn(api, method) && Boolean(api[method]);
 }

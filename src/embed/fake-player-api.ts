@@ -1,10 +1,10 @@
 import { PubSub } from '../base/events/pub-sub';
 import type { PlayerApi, PlayerMethod } from './embed-player-api';
 
-/** A player without a player, for tests. */
+/** Stands in for a player in tests. */
 export class FakePlayerApi {
   readonly events = new PubSub();
-  /** What came in through `handleExternalCall`. */
+  /** The arguments of each call of `handleExternalCall`. */
   readonly calls: unknown[][] = [];
   isReady = true;
   readonly api: PlayerApi;
@@ -29,7 +29,7 @@ export class FakePlayerApi {
   }
 }
 
-/** The page around the frame: takes what the frame posts, and posts to it. */
+/** Stands in for the page around the frame: records the frame's messages, and sends messages to it. */
 export class FakeParentPage {
   readonly received: { message: Record<string, unknown>; origin: string }[] = [];
   readonly window: Window;
@@ -48,7 +48,7 @@ export class FakeParentPage {
     window.dispatchEvent(new MessageEvent('message', { data, origin, source }));
   }
 
-  /** The messages since the last call. */
+  /** Returns the messages that have arrived since the last call. */
   take(): Record<string, unknown>[] {
     return this.received.splice(0).map(({ message }) => message);
   }

@@ -4,8 +4,8 @@ import { mainWebHost, privacyEnhancedHost } from '../base/page/service-settings'
 import { isBlank } from './widget-connection';
 
 /**
- * What a host page that makes its frame itself writes on it until the scripting interface comes: when it asked for the
- * frame's page, when that had loaded, and whether the frame has said a word.
+ * The times and the mark that a page notes on its frame before the scripting interface has loaded: when it requested
+ * the frame, when that had loaded, and whether it has sent a message.
  */
 interface FrameHistory extends DOMStringMap {
   askedAt?: string;
@@ -14,14 +14,14 @@ interface FrameHistory extends DOMStringMap {
 }
 
 /**
- * Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. What this
- * returns gives the frame up.
+ * Reloads a player's frame until it sends a message: its page or script may have been lost on the network. Returns a
+ * function that ends this.
  */
 export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined {
   const { askedAt, loadedAt, hasSpoken }: FrameHistory = frame.dataset;
   if (hasSpoken) return undefined;
   let endPatience = () => {};
-  /** Each rescue makes the times twice as long. */
+  /** Each reload doubles the time until the next one. */
   let ratio = 1;
   let isPageAwaited = isBlank(frame);
   const rescueAfter = (delay: number) => {
@@ -32,7 +32,7 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
       const isLate = isPageAwaited && !isBlank(frame);
       isPageAwaited = false;
       if (!isLate && frame.src === src) {
-        // The page's history stays as it is.
+        // Unlike a new `src`, this adds no entry to the browser's history.
         frame.contentWindow.location.replace(toWebUrl(src));
         ratio *= 2;
       }
@@ -56,9 +56,9 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   };
   frame.addEventListener('load', onLoad);
   window.addEventListener('message', onMessage);
-  // The browser fetches a lazy one when the viewer gets near it.
+  // Browsers load a lazy frame only when the viewer scrolls near it, so it may stay silent for long.
   if (frame.loading === 'lazy') return stop;
-  // The host page waits for a frame that was there before this script, unless the script came later still.
+  // If the frame has loaded before this script, its "load" event is missed. That of the window follows later.
   window.addEventListener('load', onLoad);
   // The network is back: the frame's page, or its script, has probably failed.
   window.addEventListener('online', onOnline);
@@ -68,14 +68,14 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   return stop;
 }
 
-/** Others play without a word to this page: they don't know it, or no message gets through to them. */
+/** Whether the frame's player has to send messages to this page. If it doesn't, it may be silent and still play. */
 function mustAnswer(frame: HTMLIFrameElement): boolean {
   const { sandbox, src, srcdoc } = frame;
   const isOpen = ['allow-scripts', 'allow-same-origin'].every((right) => sandbox.contains(right));
-  // A page can show something else in it until the viewer wants the video.
+  // With `srcdoc`, the frame may show something else until the viewer wants to see the video.
   if (srcdoc || !(isOpen || !frame.hasAttribute('sandbox'))) return false;
   const { host, searchParams } = new URL(src || 'about:blank');
-  // Other sites send the frame on to an address that this page doesn't know.
+  // Another site may redirect the frame to a player, but this page can't know whether that sends messages.
   const isOnService = host === mainWebHost || host === privacyEnhancedHost;
   return isOnService && searchParams.get('enablejsapi') === '1' && searchParams.get('origin') === window.origin;
 }

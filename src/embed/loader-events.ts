@@ -4,13 +4,13 @@ import { getPageGlobal, pageWindow } from '../base/page/page-globals';
 import { runInTask } from '../base/timing/prompt-timer';
 import type { ApiListener, PlayerMethod } from './embed-player-api';
 
-/** The element's own subscription methods. They take the name of a page function. */
+/** Methods of the player's element. As the listener, they take the name of a global function. */
 export interface ElementEvents {
   addEventListener?: PlayerMethod;
   removeEventListener?: PlayerMethod;
 }
 
-/** What the player announces to the rest of the page, as global topics. */
+/** Events of the player that are also published as global topics, for the rest of the page. */
 const announcements: readonly [event: string, topic: string][] = [
   ['WATCH_LATER_VIDEO_ADDED', 'WATCH_LATER_VIDEO_ADDED'],
   ['WATCH_LATER_VIDEO_REMOVED', 'WATCH_LATER_VIDEO_REMOVED'],
@@ -18,14 +18,14 @@ const announcements: readonly [event: string, topic: string][] = [
 ];
 
 /**
- * The events of whichever player is there: subscriptions outlive it. Each event comes through one page function and is
- * published in a task of its own, so that no subscriber holds the player up.
+ * The player's events. If the player is replaced, subscriptions stay. Subscribers are called in a separate task, so
+ * that they don't delay the player.
  */
 export class LoaderEvents extends PubSub {
-  /** Page functions by event. */
+  /** By event, the name of the global function that the player calls. */
   private readonly callbackNames = new Map<string, string>();
   private readonly namedListeners = new Map<string, PlayerMethod>();
-  /** In their order, which browsers don't keep for timers that were set in different tasks. */
+  /** Oldest first. The queue keeps the order, because browsers may mix timers that were set in different tasks. */
   private readonly deliveries: (() => void)[] = [];
   private source: ElementEvents | undefined;
 
@@ -36,11 +36,11 @@ export class LoaderEvents extends PubSub {
     }
   }
 
-  /** Answers the function that was subscribed. */
+  /** Returns the function that was subscribed. */
   addListener(event: string, listener: ApiListener): PlayerMethod | undefined {
     const callback = this.resolveListener(listener);
     if (!callback || this.isDisposed()) return undefined;
-    // The loader itself publishes "onReady".
+    // "onReady" doesn't come from the player: `PlayerLoader` publishes it.
     if (event !== 'onReady' && !this.callbackNames.has(event)) this.createCallback(event);
     this.subscribe(event, callback);
     return callback;
@@ -58,7 +58,7 @@ export class LoaderEvents extends PubSub {
     });
   }
 
-  /** Events that wait for their task are dropped with the player. */
+  /** Removes the listeners from the player, and drops events that aren't published yet. */
   disconnect(): void {
     this.callbackNames.forEach((name, event) => {
       this.source?.removeEventListener?.(event, name);
@@ -67,7 +67,7 @@ export class LoaderEvents extends PubSub {
     this.deliveries.length = 0;
   }
 
-  /** The same name always gives the same function, so that it can be removed again. */
+  /** Returns the listener as a function, always the same one for a name, so that it can be removed again. */
   private resolveListener(listener: ApiListener): PlayerMethod | undefined {
     if (typeof listener === 'function') return listener as PlayerMethod;
     if (typeof listener !== 'string') return undefined;

@@ -11,7 +11,7 @@ import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page
 import { isGecko } from '../base/page/user-agent';
 import type { EmbedPage } from './embed-page';
 
-/** Milliseconds. */
+/** Milliseconds. When a page is left, Firefox nearly always aborts its script within this time. */
 const LEAVE_MS = 20;
 const mark = 'zv.player.embedPage_';
 
@@ -26,7 +26,7 @@ const ownGlobals: Record<string, unknown> = {
   'zv.www.watch.ads.restrictioncookie.spr': sendRestrictionPing,
 };
 
-/** Another script of the page may have brought these. */
+/** Only defined if no other script of the page has defined them. */
 const sharedGlobals: Record<string, unknown> = {
   'zv.player.exports.navigate': navigate,
   'zv.util.activity.init': (watchWindow?: boolean, watchTouchMoves?: boolean) =>
@@ -35,25 +35,29 @@ const sharedGlobals: Record<string, unknown> = {
   'zv.util.activity.setTimestamp': () => callCore('recordUserActivity'),
 };
 
-/** What pages and other scripts find in the frame's window. */
+/** Defines the global functions of the frame's page, and handles its "load" and "pagehide" events. */
 export function serveEmbedPage(page: EmbedPage): void {
-  // A script that came late is there twice. The function itself may be that of an older page, which waits for this one.
+  // If this script was requested again, it may run twice. `writeEmbed` can't show that: older pages define it
+  // themselves.
   if (getPageGlobal(mark)) return;
   setPageGlobal(mark, true);
   setPageGlobal('writeEmbed', () => page.writeEmbed());
   for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
   for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
-  // Where a picture shows early, the page can have loaded before.
+  // After an early picture, the page may have finished loading before this script runs.
   if (document.readyState === 'complete') onLoad();
   else window.addEventListener('load', wrapWithErrorLogging(onLoad), { once: true });
-  // Browsers may keep the page and bring it back. Of "unload" many pages never hear.
+  // If `persisted` is true, the browser may show the page again, with its player. "unload" doesn't fire on all pages.
   const onHide = ({ persisted }: PageTransitionEvent) => persisted || page.unload();
-  if (isGecko()) window.addEventListener('pagehide', drawFire);
+  if (isGecko()) window.addEventListener('pagehide', busyWait);
   window.addEventListener('pagehide', wrapWithErrorLogging(onHide));
 }
 
-/** Gecko breaks off the script that runs just as a page is left, and none after it. So this one goes first: it has nothing to do. */
-function drawFire(): void {
+/**
+ * Keeps Firefox from aborting the last reports. When it ends the process of a page that is left, it aborts the script
+ * that is running, but none after it. So this listener runs first, and only waits for the abort.
+ */
+function busyWait(): void {
   const end = performance.now() + LEAVE_MS;
   while (performance.now() < end);
 }
@@ -63,13 +67,13 @@ function onLoad(): void {
   callCore('updateLogoDensity');
 }
 
-/** Answers whether the page moves. */
+/** Opens another page and returns true. If the third argument is true, only stores the parameters and returns false. */
 function navigate(...args: Parameters<CoreFunctions['navigateTo']>): boolean {
   callCore('navigateTo', ...args);
   return !args[2];
 }
 
-/** The ads' own script asks for this with its server's address. */
+/** Called by the ads' script, with the address of its server. */
 function sendRestrictionPing(baseUrl: string): boolean {
   callCore('sendPing', `${baseUrl}mac_204?action_fcts=1`);
   return true;

@@ -36,7 +36,7 @@ const listen = (id: number | string = 1) => host.post({ event: 'listening', id, 
 const command = (func: string, ...args: unknown[]) =>
   host.post({ event: 'command', func, args, id: 1, channel: 'widget' });
 const takeEvents = () => host.take().map(({ event, info }) => [event, info]);
-/** Requests are answered together, a moment after the last one. */
+/** Waits for these events: they are sent together, a moment after the last request. */
 async function expectEvents(...expected: unknown[]): Promise<void> {
   const events: unknown[] = [];
   await expect.poll(() => events.push(...takeEvents()) && events).toEqual(expected);
@@ -58,7 +58,7 @@ test('a host that listens early gets everything as soon as it is there, and each
     ['onReady', null],
   ]);
 
-  // The frame's "load" event makes the host call again, until it hears something.
+  // After the frame's "load" event, the host page repeats "listening" until it gets a message.
   listen();
   expect(takeEvents()).toEqual([['connected', null]]);
   player.events.publish('onReady', player.api);
@@ -123,7 +123,7 @@ test('at each state the host reads the quality of that state, however soon the v
   now = [1, 'large'];
   player.events.publish('onStateChange', 1);
   now = [-1, 'unknown'];
-  // The player's events come a moment late.
+  // The player reports each state only a moment after it has begun.
   for (const state of [2, -1]) player.events.publish('onStateChange', state);
   const read: unknown[] = [];
   let known: unknown;
@@ -152,7 +152,7 @@ test.each([
     ],
   },
   { player: 'that waits', state: 5, quality: 'large', told: [['onStateChange', 5]] },
-])('what happened in a player $player before anybody could listen', async ({ state, quality, told }) => {
+])('the host gets events from before it could listen, of a player $player', async ({ state, quality, told }) => {
   Object.assign(player.api, { getPlayerState: () => state, getPlaybackQuality: () => quality });
   start();
   player.events.publish('onReady', player.api);
@@ -163,7 +163,7 @@ test.each([
   await expectEvents(...told, ['onError', 5]);
 });
 
-test('what a host that commands the player early hears begins with how the player stood', async () => {
+test('a host that sends a command early first gets the state from before that command', async () => {
   let state = 5;
   Object.assign(player.api, { getPlayerState: () => state });
   player.api.handleExternalCall = () => {
@@ -281,7 +281,7 @@ test('each script of the page that listens hears the player under its own name',
   start();
   player.events.publish('onReady', player.api);
   const takeNames = () => host.take().map(({ event, id }) => [event, id]);
-  // Measuring scripts may have no name. Then they hear what others get.
+  // Scripts that measure playback may listen without an id. They read the messages for others.
   host.post({ event: 'listening' });
   expect(takeNames()).toEqual([
     ['initialDelivery', undefined],
@@ -298,7 +298,7 @@ test('each script of the page that listens hears the player under its own name',
       ['onStateChange', id],
     ]);
   }
-  // Names are texts to some scripts and numbers to others.
+  // Some scripts send their id as a text, others as a number.
   listen('1');
   host.post({ event: 'listening' });
   host.take();

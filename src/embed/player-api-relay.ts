@@ -20,27 +20,24 @@ import {
 } from './widget-messages';
 import { type MessageListener, WidgetChannel } from './window-message-channel';
 
-/**
- * The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even when it
- * happens first.
- */
+/** The host page gets these events even if they happen before it listens: the player doesn't wait for it. */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
-/** Milliseconds. */
+/** Milliseconds. A core that loads for longer means that the network is slow. */
 const SLOW_LOAD = 500;
 
-/** After these the options of modules have new values. */
+/** Events after which the options of the player's modules may have changed. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
 
-/** Makes the player in this frame work for a widget in the host page. */
+/** Connects the player in this frame with a widget in the host page. */
 export class PlayerApiRelay extends Disposable {
   private isPlayerReady = false;
-  /** The host listens and has got everything that was there before. */
+  /** Whether the host page listens and has got the player's values. */
   private isDelivered = false;
-  /** Many pages never listen: for them nothing is read. */
+  /** Updates that are sent once the host page listens. Many pages never do, so no values are read before. */
   private readonly missedUpdates = new Set<() => void>();
   private readonly forwardedEvents = new Set<string>();
-  /** Some hosts command the player when its frame has loaded. */
+  /** Commands that wait for the player. Some host pages send them as soon as the frame has loaded. */
   private readonly earlyCommands: (() => void)[] = [];
   private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
@@ -58,7 +55,7 @@ export class PlayerApiRelay extends Disposable {
       else this.earlyCommands.push(() => this.runCommand(method, args, origin));
     };
     this.subscribe('onReady', () => this.onPlayerReady());
-    // Updates come before all that the host subscribes to: what it reads then is up to date.
+    // Subscribed first, so that the host page gets the new values before the event itself.
     this.subscribeToUpdates();
     for (const event of earlyEventNames) this.passOn(event);
   }
@@ -70,14 +67,14 @@ export class PlayerApiRelay extends Disposable {
 
   private onPlayerReady(): void {
     this.isPlayerReady = true;
-    // The player begins while it is created, before anybody can listen to it.
+    // The player begins to play while it is created, when nobody can listen yet. So its first events are added now.
     for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
     for (const command of this.earlyCommands.splice(0)) command();
-    // The player is about to ask for its media, which goes first.
+    // Sent a moment later, because the player's first request for media is more urgent.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }
 
-  /** That tell how the player stands. */
+  /** Returns events that describe the player's current state and quality. */
   private getCurrentEvents(): FrameMessage[] {
     const { getPlayerState, getPlaybackQuality } = this.api;
     const state = getPlayerState?.();
@@ -89,14 +86,14 @@ export class PlayerApiRelay extends Disposable {
     return events;
   }
 
-  /** The host goes on calling until it hears something. */
+  /** Always sends something, because the host page repeats "listening" until it gets a message. */
   private answerListening(newcomer: MessageListener | undefined): void {
     if (this.isPlayerReady && !this.isDelivered) this.deliverAll();
     else if (this.isDelivered && newcomer) this.informNewcomer(newcomer);
     else this.channel.send({ event: connectedNotice, info: null });
   }
 
-  /** Gives the host all that it needs to begin. */
+  /** Sends the player's values and the missed updates to the host page, and then the events that it requests. */
   private deliverAll(): void {
     if (this.isDelivered) return;
     this.isDelivered = true;
@@ -124,7 +121,8 @@ export class PlayerApiRelay extends Disposable {
     this.forwardedEvents.add(event);
     this.earlyEvents.request(event);
     if (!earlyEventNames.includes(event)) this.passOn(event);
-    // The relay listens to these in any case. Another that comes with captions tells the player that the host wants them.
+    // If "onCaptionsTrackListChanged" has a listener, the player loads captions. A host page that wants options needs
+    // them.
     if (optionEvents.includes(event)) this.subscribe('onCaptionsTrackListChanged', () => {});
   }
 
@@ -139,14 +137,14 @@ export class PlayerApiRelay extends Disposable {
   private subscribeToUpdates(): void {
     this.sendUpdatesOn('onVideoProgress', 'currentTime', [
       ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
-      // That of a live video grows.
+      // The duration of a live video grows.
       ...['getProgressState', 'getDuration'],
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
     const sendOptions = () => this.sendModuleOptions();
     for (const event of optionEvents) this.updateOn(event, sendOptions);
-    // With the first quality the duration is known, too, and whether the video is live. After an ad the host still has the
-    // ad's time.
+    // With the first quality, the player also knows the duration, and whether the video is live. After an ad, the host
+    // page still has the ad's time.
     this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getCurrentTime', 'getDuration', 'getVideoData']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
     this.sendUpdatesOn('onStateChange', 'playerState', [
@@ -159,7 +157,7 @@ export class PlayerApiRelay extends Disposable {
     this.sendUpdatesOn('onWebglSettingsChanged', null, ['getSphericalProperties']);
   }
 
-  /** `key` names the event's own value. */
+  /** Sends the values of these getters at each event. `key` is the name under which the event's own value is sent. */
   private sendUpdatesOn(event: string, key: string | null, getters: readonly string[] = []): void {
     this.updateOn(event, (value) => {
       const values = key === 'playerState' && this.hasPassed(value) ? {} : this.readValues(getters);
@@ -169,8 +167,8 @@ export class PlayerApiRelay extends Disposable {
   }
 
   /**
-   * A video that was stopped, or made room for another, has no quality any more. What the player says by now belongs to the
-   * next state, which is on its way.
+   * Whether the video of this state was stopped or replaced. Then the player's current values belong to the next state,
+   * which is reported soon.
    */
   private hasPassed(state: unknown): boolean {
     const { getPlayerState, getPlaybackQuality } = this.api;
@@ -178,7 +176,10 @@ export class PlayerApiRelay extends Disposable {
     return isBegun && getPlaybackQuality?.() === unknownQuality && state !== getPlayerState?.();
   }
 
-  /** A missed update comes without the event's value: the first delivery has what it is by now. */
+  /**
+   * Calls `update` at each event. If the host page doesn't listen yet, `update` is called once it does, without a
+   * value.
+   */
   private updateOn(event: string, update: (value?: unknown) => void): void {
     this.subscribe(event, (value: unknown) => {
       if (this.isDelivered) update(value);
@@ -186,7 +187,7 @@ export class PlayerApiRelay extends Disposable {
     });
   }
 
-  /** Not every player has every getter. */
+  /** Leaves out getters that this player doesn't have. */
   private readValues(getters: readonly string[]): PlayerValues {
     const values: PlayerValues = {};
     for (const getter of getters) {
@@ -231,7 +232,7 @@ function isNetworkSlow(): boolean {
   return scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
 }
 
-/** The host lets the time run on from here. */
+/** Adds the time of reading, from which the host page calculates the current playback time. */
 function addReadingTime(values: PlayerValues): PlayerValues {
   if ('currentTime' in values) values.currentTimeLastUpdated_ = Date.now() / 1000;
   return values;

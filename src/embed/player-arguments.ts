@@ -1,7 +1,7 @@
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import type { PlayerArgs } from '../videodata/argument-parsers';
 
-/** Adds what only the page in the frame knows. */
+/** Adds arguments that the frame's page knows: the address of the page around it, and its setting for autoplay. */
 export function completeArguments(args: PlayerArgs): void {
   const { referrer } = document;
   if (window.parent !== window && referrer && referrer !== location.href) args.loaderUrl = referrer;

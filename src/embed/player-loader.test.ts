@@ -20,7 +20,7 @@ beforeEach(() => {
   log = [];
   listeners = {};
   setPageGlobal(createName, createStandIn);
-  // As in the embed page: what fails is logged instead of thrown.
+  // As in the embed page, errors are logged instead of thrown.
   pageWindow.zverr = true;
 });
 afterEach(() => {
@@ -148,7 +148,7 @@ test('after a failed creation the next configuration plays, and a player that fa
   expect(log).toEqual(['create refused', 'ready', 'error 5', 'load b']);
 });
 
-test('a player that takes its place later can be given up before, and fail', async () => {
+test('a player that enters the page later can fail or be destroyed before that', async () => {
   const created: Disposable[] = [];
   setPageGlobal(createName, () => {
     created.push(new Disposable());

@@ -17,32 +17,32 @@ import type { ApiListener, PlayerApi, PlayerMethod } from './embed-player-api';
 import { LoaderEvents } from './loader-events';
 
 const pollInterval = 50;
-/** What the host hears when this device can't play the video. */
+/** The error code that the host page gets if this device can't play the video. */
 const playerFailure = 5;
 
 type CreateFunction = (root: HTMLElement, config: PlayerLaunchConfig) => Disposable | undefined;
 
-/** Brings the player into an element of the page, and another one when a new configuration asks for it. */
+/** Creates the player in an element of the page, and replaces it if a new configuration needs another one. */
 export class PlayerLoader extends Disposable {
-  /** Stays the same object; the player's methods come and go with the player. */
+  /** Always the same object. While there is a player, it has the player's methods. */
   readonly api = {} as PlayerApi;
   private readonly loaderMethods: Pick<PlayerApi, string>;
   private readonly events: LoaderEvents;
   private readonly methods = new ElementMethods();
   private givenConfig: PlayerLaunchConfig | undefined;
-  /** A copy of the given one, for the loader's own changes. */
+  /** A copy of `givenConfig`, which the loader changes. */
   private config = new PlayerLaunchConfig();
   private elementId = '';
   private playerType: 'html5' | undefined;
   private isReady = false;
-  /** From the start of a creation until the player answers. */
+  /** Whether a player is being created, and doesn't have its methods yet. */
   private isCreating = false;
   private onPlayerReady: ((api: PlayerApi) => void) | undefined;
-  /** Runs when the player script is there. */
+  /** Creates the player. Called when the player's script has loaded. */
   private pendingCreation: (() => void) | undefined;
-  /** Where a picture shows already, it takes its place in the page in the task after its creation. */
+  /** The player that was created last. If an early picture shows, this player enters the page one task later. */
   private application: Disposable | undefined;
-  /** A player that was taken out of the page and may come back. */
+  /** The element of a player that was removed from the page, and may be used again. */
   private keptElement: PlayerElement | undefined;
   private pollTimer: TimerHandle | undefined;
 
@@ -88,7 +88,7 @@ export class PlayerLoader extends Disposable {
     this.elementId = id;
   }
 
-  /** The first configuration decides which page function hears of the player. */
+  /** Finds the global function to call when the player is ready. Only the first configuration can name one. */
   private takeReadyCallback(): void {
     const { args } = this.config;
     const name = String(args.jsapicallback || 'onZuvioPlayerReady');
@@ -133,9 +133,10 @@ export class PlayerLoader extends Disposable {
     if (css) loadStylesheet(css);
     const onLoaded = () => runStartStep(create);
     loadCore(js, onLoaded);
-    // A page's first core calls back at once. The browser tells of its script some milliseconds later.
+    // If this is the page's first core, it runs the callback by itself, some milliseconds before the browser fires
+    // "load".
     if (!hasCore()) callCore('run', onLoaded);
-    // The old script's function must not serve in the meantime.
+    // Until the new script has loaded, the old one must not create a player.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
   }
 
@@ -144,7 +145,7 @@ export class PlayerLoader extends Disposable {
   }
 
   private createPlayer(): void {
-    // The create function ends an earlier player of the same root, and itself loads the video.
+    // The create function destroys an earlier player in the same element, and loads the video by itself.
     this.keptElement = undefined;
     this.config.loaded = true;
     try {
@@ -168,7 +169,7 @@ export class PlayerLoader extends Disposable {
     if (this.isDisposed()) return;
     const element = this.findElement();
     if (!element || !callMethod(element, 'getApiInterface')) {
-      // The next configuration may have more luck.
+      // The creation has failed, but the next configuration may start another one.
       if (this.application?.isDisposed()) this.isCreating = false;
       else this.pollTimer = setGuardedTimeout(() => this.waitForApi(pollInterval), delay);
       return;
@@ -179,7 +180,7 @@ export class PlayerLoader extends Disposable {
 
   private expose(element: PlayerElement): void {
     const { args, loaded } = this.config;
-    // While it is created nobody can hear the player yet.
+    // Nobody could listen to the player while it was created. So an error from that time is published below.
     const hasFailed = loaded && callMethod(element, 'isNotServable', args.video_id);
     this.reset();
     this.isReady = true;
@@ -195,7 +196,7 @@ export class PlayerLoader extends Disposable {
     if (hasFailed) this.events.publish('onError', playerFailure);
   }
 
-  /** Only a player that is used again has to be told of its video. */
+  /** Loads the video into a player that is used again. A new player has already loaded it. */
   private startVideo(): void {
     const { args, loaded } = this.config;
     if (loaded) return;
@@ -257,15 +258,15 @@ function callMethod(element: PlayerElement, name: string, ...args: unknown[]): u
   return typeof method === 'function' ? method.apply(element, args) : undefined;
 }
 
-/** A number counts pixels. */
+/** A number without a unit means pixels. */
 function toCssLength(size: unknown): string {
   return Number.isNaN(Number(size)) ? String(size) : `${size}px`;
 }
 
-/** By loader key. */
+/** Returns all loaders of the page by their keys. */
 const getLoaders = () => adoptPageGlobal<Record<string, PlayerLoader>>('zv.player.loaders_', () => ({}));
 
-/** Gives the configuration to the loader of the element, which is made when there is none yet. */
+/** Passes the configuration to the element's loader. If the element has none yet, creates one. */
 export function loadPlayer(root: HTMLElement, config: Partial<PlayerLaunchConfig>): PlayerApi {
   const key = (root.dataset.loaderKey ??= `${getKeyPrefix()}_${getNextDomId()}`);
   const loaders = getLoaders();

@@ -21,19 +21,19 @@ const playerKind: WidgetKind = {
   watchFrame: rescueFrame,
 };
 
-/** Seconds that the clock may run ahead of the frame's last report. */
+/** The estimated playback time may be this many seconds ahead of the frame's last report. */
 const maxTimeAhead = 1;
 
 type PlayerMethod = (...args: unknown[]) => unknown;
 
 /**
- * A player in the host page. The frame tells which methods it has; they appear here. What they read comes from values
- * that the frame keeps up to date, everything else is sent there.
+ * The host page's object for a player. It gets the methods that the frame lists. Getters return the values that the
+ * frame sent last, and all other calls are sent to the frame.
  */
 export class Player extends Widget {
   private knownValues: PlayerValues = {};
   private apiInfo: ApiInfo = {};
-  /** The frame has said something: it has got what it was asked for by then. */
+  /** Whether the frame has sent a message before. */
   private hasAnswer = false;
 
   constructor(elementOrId: Element | string, options?: WidgetOptions) {
@@ -45,7 +45,7 @@ export class Player extends Widget {
     return buildEmbedCode(this.config);
   }
 
-  /** Names of the modules, or of one module's options. */
+  /** Returns the names of the player's modules or, with `module`, the names of that module's options. */
   getOptions(module?: string): string[] {
     this.requestEvent('onApiChange');
     if (!module) return this.apiInfo.namespaces ?? [];
@@ -70,7 +70,7 @@ export class Player extends Widget {
     this.forgetValues();
     for (const name of values?.apiInterface ?? []) this.addMethod(name);
     Object.assign(this.knownValues, values);
-    // Its page may have changed since, even before there was a player.
+    // The frame may have loaded a new page, which doesn't know the earlier requests.
     if (this.hasAnswer) this.repeatEventRequests();
   }
 

@@ -24,7 +24,9 @@ const takeVideo = /* @__PURE__ */ takeRequest(normalizeVideoLoadArgs);
 const takePlayerVars = /* @__PURE__ */ takeRequest((data) => data);
 const takePlaylist = /* @__PURE__ */ takeRequest(normalizePlaylistLoadArgs);
 
-/** How the named values of a command become the arguments of the player's method. Methods not listed take none. */
+/**
+ * Turn the named values of a command into the arguments of the player's method. Methods that aren't listed get none.
+ */
 const argumentBuilders: ReadonlyMap<string, ArgumentBuilder> = /* @__PURE__ */ new Map([
   ['loadVideoById', takeVideo],
   ['cueVideoById', takeVideo],
@@ -45,14 +47,14 @@ const argumentBuilders: ReadonlyMap<string, ArgumentBuilder> = /* @__PURE__ */ n
   ['handleGlobalKeyDown', take('keyCode', 'shiftKey')],
 ]);
 
-/** Their results go back, under the name of what they read. */
+/** The results of these commands are sent back to the parent page. */
 const answeredCommands: readonly string[] = [
   ...['isMuted', 'getVolume', 'getPlaybackRate', 'getAvailablePlaybackRates', 'getVideoLoadedFraction'],
   ...['getPlayerState', 'getCurrentTime', 'getPlaybackQuality', 'getAvailableQualityLevels', 'getDuration'],
   ...['getVideoUrl', 'getVideoEmbedCode', 'getPlaylist', 'getPlaylistIndex', 'getOptions', 'getOption'],
 ];
 
-/** Under which name an event's value is sent, where that isn't "value". */
+/** Names under which the values of events are sent. All others are called "value". */
 const eventValueNames: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
   ['onStateChange', 'playerState'],
   ['onPlaybackQualityChange', 'playbackQuality'],
@@ -60,9 +62,9 @@ const eventValueNames: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
   ['onError', 'errorCode'],
 ]);
 
-/** Lets the page around the frame steer the player by messages. */
+/** Lets the parent page control the player by the messages of `post-api.ts`. */
 export class PlayerApiBridge extends Disposable {
-  /** By the event that the page asked for. */
+  /** Listeners on the player, by the event that the parent page has requested. */
   private readonly forwarders = new Map<string, ApiListener>();
 
   constructor(
@@ -72,12 +74,12 @@ export class PlayerApiBridge extends Disposable {
     super();
     const key = channel.subscribe('command', this.receive, this);
     this.addDisposeCallback(() => channel.unsubscribeByKey(key));
-    // Tells the page that it can begin.
+    // Tells the parent page that commands are accepted now.
     this.send('RECEIVING');
   }
 
   private send(command: string, data?: NamedValues): void {
-    // The player may still deliver an event that was on its way.
+    // After its listeners were removed, the player may still deliver an event.
     if (!this.isDisposed()) this.channel.send(command, data);
   }
 

@@ -11,7 +11,7 @@ interface ParentMessage {
   data: NamedValues;
 }
 
-/** Carries the parent page's commands to their receiver, and what that one has to say back. */
+/** Publishes the parent page's commands, and sends messages back. */
 export class PostApiChannel extends PubSub<{
   command: [command: string, data: NamedValues | undefined, origin: string];
 }> {
@@ -28,7 +28,7 @@ export class PostApiChannel extends PubSub<{
   }
 }
 
-/** Listens to the page around the frame, where that one steers the player with messages of its own. */
+/** Receives the messages of a parent page that controls the player by this API instead of a widget. */
 export class PostApiPort extends Disposable {
   readonly channel: PostApiChannel;
 
@@ -49,9 +49,12 @@ export class PostApiPort extends Disposable {
   }
 }
 
-/** Whether the sender is a frame of the page, or of one that led to the page by opening its window. */
+/**
+ * Whether the sender is the page or a frame in it. The page that has opened its window counts, too, and that page's own
+ * opener.
+ */
 function belongsToPage(sender: Window, page: Window): boolean {
-  // Windows can open each other in turn.
+  // Prevents an endless loop: two windows can be each other's opener.
   const seen = new Set<Window>();
   for (let opener: Window | null = page; opener && !seen.has(opener); opener = opener.opener) {
     if (isInside(sender, opener)) return true;
@@ -61,7 +64,7 @@ function belongsToPage(sender: Window, page: Window): boolean {
 }
 
 function isInside(sender: Window, page: Window): boolean {
-  // A frame that was removed meanwhile has no parent.
+  // If a frame was removed in the meantime, its `parent` is null.
   let frame: Window | null = sender;
   while (frame && frame !== page) frame = frame.parent === frame ? null : frame.parent;
   return frame === page;

@@ -8,31 +8,34 @@ interface FrameWidget {
   handleMessage(message: Partial<FrameMessage>): void;
 }
 
-/** What a widget needs to begin: the player's values, and the newest event of each kind that tells how it stands. */
+/**
+ * A widget that is added later gets the last message of each of these kinds. They contain the player's values and
+ * state.
+ */
 const basicEvents: readonly string[] = [
   ...[initialDelivery, 'onReady', apiInfoDelivery],
   ...['onPlaybackQualityChange', 'onError', 'onStateChange'],
 ];
 
 /**
- * A frame and the widgets on it. Frameworks often make a second widget for the same element: all of them hear the one
- * player, which goes with the last.
+ * A frame and its widgets. Frameworks often create a second widget for the same element: all of them get the player's
+ * events, and the frame is removed with the last one.
  */
 export class SharedFrame {
   readonly connection: WidgetConnection | undefined;
-  /** Whoever looks after the frame leaves with it. */
+  /** Ends the watch over a silent frame. Called when the frame is removed. */
   stopWatching: (() => void) | undefined;
   private readonly widgets = new Set<FrameWidget>();
-  /** They have missed the beginning. */
+  /** Widgets that still have to get the earlier messages. */
   private readonly newcomers = new Set<FrameWidget>();
-  /** By event, with all updates since. */
+  /** The last value of each of the `basicEvents`. Updates are merged into it. */
   private readonly basics = new Map<string, unknown>();
 
   constructor(
     widgetId: number,
     readonly element: HTMLIFrameElement,
     config: WidgetHostConfig,
-    /** What the frame took the place of. */
+    /** The element that the frame has replaced. */
     private readonly placeholder?: Element,
   ) {
     if (supportsMessaging()) {
@@ -41,7 +44,10 @@ export class SharedFrame {
     frames.add(this);
   }
 
-  /** The frame that has widgets already. A page may still name it by the element that it replaced. */
+  /**
+   * Returns the frame that already has a widget for this element. Pages may still pass the element that the frame has
+   * replaced.
+   */
   static find(element: Element): SharedFrame | undefined {
     return [...frames].find(
       (frame) => frame.element === element || (frame.placeholder === element && !element.parentNode),
@@ -51,7 +57,7 @@ export class SharedFrame {
   add(widget: FrameWidget): void {
     this.widgets.add(widget);
     this.newcomers.add(widget);
-    // The page can still add its listeners.
+    // Informed later, so that the page can add its listeners first.
     setGuardedTimeout(() => this.informNewcomers());
   }
 
@@ -76,7 +82,7 @@ export class SharedFrame {
 
   private remember({ event = '', info }: Partial<FrameMessage>): void {
     if (event === initialDelivery) this.basics.clear();
-    // A video that plays has left its error behind.
+    // Once the video plays, an earlier error is outdated.
     if (event === 'onStateChange' && info === PlayerState.PLAYING) this.basics.delete('onError');
     const basic = event === infoDelivery ? initialDelivery : event;
     if (!basicEvents.includes(basic)) return;

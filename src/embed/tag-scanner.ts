@@ -6,7 +6,7 @@ import type { WidgetOptions } from './widget-host-config';
 type AttributeReader = (name: string) => string | undefined;
 
 interface TagScanner {
-  /** Finds the tag "zv:player" and the class "zv-player". */
+  /** With "player", the scanner finds elements with the tag "zv:player" or the class "zv-player". */
   kind: string;
   createWidget(element: Element, read: AttributeReader): void;
 }
@@ -31,10 +31,10 @@ const scanners: TagScanner[] = [
   },
 ];
 
-/** Turns the placeholders of the whole document into widgets. */
+/** Replaces all placeholders in the document by widgets. */
 export function scanPage(): void {
   for (const { kind, createWidget } of scanners) {
-    // A copy: every new widget takes its placeholder out of the document.
+    // Copied, because these lists change with the document, and each new widget removes its placeholder from it.
     const elements = new Set([
       ...document.getElementsByTagName(`zv:${kind}`),
       ...document.getElementsByClassName(`zv-${kind}`),
@@ -51,7 +51,7 @@ function createReader(element: Element): AttributeReader {
   return (name) => getDataAttribute(element, name);
 }
 
-/** Sizes that the page doesn't give are left to the widget's defaults. */
+/** A size that isn't set is left out, because undefined would replace the widget's default. */
 function readVideoOptions(read: AttributeReader): WidgetOptions {
   const options: WidgetOptions = { videoId: read('videoid') };
   for (const name of ['width', 'height'] as const) {

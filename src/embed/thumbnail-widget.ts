@@ -8,7 +8,7 @@ const thumbnailKind: WidgetKind = {
   buildParams: buildThumbnailParams,
 };
 
-/** The image of a video in the host page. */
+/** The host page's object for a frame that shows the image of a video. */
 export class Thumbnail extends Widget {
   constructor(elementOrId: Element | string, options?: WidgetOptions) {
     super(elementOrId, options, thumbnailKind);

@@ -11,12 +11,12 @@ interface VideoRequest {
   two_stage_token?: unknown;
 }
 
-/** Tokens by video id, as another page of the service left them. */
+/** Returns the tokens that another page of the service has stored, by video id. */
 export function readTwoStageTokens(): unknown {
   return getStoredValue(storageKey);
 }
 
-/** A quick look without the code that reads tokens. An old one can answer for a while longer. */
+/** A rough check that needs little code. It may also return true for a token that has expired. */
 export function mayHaveToken(videoId: unknown): boolean {
   try {
     return [sessionStorage, localStorage].some((storage) => storage.getItem(storageKey)?.includes(String(videoId)));
@@ -25,7 +25,7 @@ export function mayHaveToken(videoId: unknown): boolean {
   }
 }
 
-/** Gives the request the token that waits for its video. Each token serves once. */
+/** Adds the stored token of its video to the request, and deletes it: each token is valid only once. */
 export function attachTwoStageToken(request: VideoRequest): void {
   const videoId = request.video_id || request.videoId;
   if (typeof videoId !== 'string') return;

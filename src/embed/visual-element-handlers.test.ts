@@ -10,7 +10,7 @@ type LoggedEntry = Record<
   { csn: string; ve?: object; visualElements?: object[]; parentVisualElement?: object }
 >;
 
-/** What waits to be sent, without its times. */
+/** Removes and returns the log entries that wait to be sent, without their times. */
 function takeLog(): unknown[] {
   const queue = getPageGlobal<Record<string, Record<string, LoggedEntry[]>>>('zvLoggingTransportLogPayloadsQueue_')!;
   const entries = Object.values(queue).flatMap((groups) => Object.values(groups).flatMap((group) => group.splice(0)));

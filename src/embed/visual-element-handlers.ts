@@ -4,9 +4,9 @@ import { getRootVisualElement, type VisualElement } from '../base/logging/visual
 import { callCore } from '../base/page/core-calls';
 import type { ApiListener, PlayerApi } from './embed-player-api';
 
-/** Logs what the viewer sees and clicks in the player: the player names its elements, the page knows the screen. */
+/** Logs which elements of the player the viewer sees and clicks, and on which screen of the service. */
 export class VisualElementHandlers extends Disposable {
-  /** By the id that the player gave, oldest first. */
+  /** By the id that the player has given them, oldest first. */
   private readonly elements = new Map<string, VisualElement>();
   private lastCounter = 0;
 

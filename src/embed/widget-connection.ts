@@ -11,20 +11,20 @@ import {
   widgetChannelName,
 } from './widget-messages';
 
-/** Milliseconds. A video may play soon, and then the page should hear of it at once. */
+/** Milliseconds. The first delays are short, because the page should get the player's events as soon as it plays. */
 const firstPollDelay = 50;
 const longestPollDelay = 250;
 const pollDelayGrowth = 1.1;
 
-/** Way from the page to the player in a frame. Calls wait until the frame has answered. */
+/** Sends the host page's commands to the player in a frame. Until the frame has answered, they are queued. */
 export class WidgetConnection extends Disposable {
   private ready = false;
   /**
-   * Whether the frame has another window than the one that answered. That one isn't kept as a value: it belongs to another
-   * site, and stops pages that look through their players.
+   * Whether the frame has another window than the one that answered. This is a function, because pages that go through
+   * all properties of their players would fail at a window of another site.
    */
   private isMoved = () => false;
-  /** Of the page whose player has answered last. */
+  /** Address of the page whose player has answered last. */
   private pageUrl: string | undefined;
   private readonly waiting: HostMessage[] = [];
   private poll: TimerHandle = 0;
@@ -39,15 +39,15 @@ export class WidgetConnection extends Disposable {
     this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);
     this.startPolling();
     connections.set(String(widgetId), this);
-    // The browser takes the same listener only once.
+    // Each connection adds this listener, but browsers keep it only once.
     window.addEventListener('message', routeMessage);
-    // The frame may have been there before this script, and soon be too busy to listen.
+    // The frame may have loaded before this script, and may soon be too busy to answer.
     this.callFrame();
   }
 
   sendCommand(func: string, args: unknown[]): void {
     const message: HostMessage = { event: 'command', func, args, id: this.widgetId, channel: widgetChannelName };
-    // A frame that was moved in the page has a new window, and loads its page anew.
+    // A frame that was moved or got a new address loads a new page. Commands wait until that answers.
     if (this.ready && (this.isMoved() || this.isLeaving())) {
       this.ready = false;
       this.startPolling();
@@ -60,11 +60,11 @@ export class WidgetConnection extends Disposable {
     const { config, frame } = this;
     if (!config.isFrameOrigin(origin)) return;
     if (/^https:/.test(origin)) config.isSecure = true;
-    // Each page says this once, before anything else of the player.
+    // Each page sends this delivery first, and only once.
     if (message.event === initialDelivery) this.pageUrl = getPageUrl(frame);
-    // The last messages of a page that went with a move come after it.
+    // After the frame has changed its page, the old page's last messages can still arrive.
     if (source && source === frame.contentWindow && !this.isLeaving()) {
-      // The frame's "load" event can come after the first delivery and start the polling again.
+      // The frame's "load" event may have started the polling again after the first delivery.
       this.stopPolling();
       this.ready = true;
       this.isMoved = () => frame.contentWindow !== null && frame.contentWindow !== source;
@@ -73,7 +73,10 @@ export class WidgetConnection extends Disposable {
     this.handleMessage(message);
   }
 
-  /** The frame was given another address, and still has the old page. An emptied one gets no player to wait for. */
+  /**
+   * Whether the frame has a new address, but still shows the old page. An "about:" page doesn't count, because it will
+   * have no player.
+   */
   private isLeaving(): boolean {
     const url = getPageUrl(this.frame);
     return this.pageUrl !== undefined && this.pageUrl !== url && !/^about:/.test(url);
@@ -98,8 +101,8 @@ export class WidgetConnection extends Disposable {
 
   private callFrame(): void {
     const { frame, widgetId: id } = this;
-    // There is nothing in it that others may not know. Sent to the service alone, each call of a frame with another page would
-    // bring a warning: browsers put a page of their own there when the host page's policy forbids the service's.
+    // Sent to any origin, because it contains no secrets. If the frame has another page, such as the browser's own for
+    // a blocked frame, each message to the service's origin alone would cause a warning.
     if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName }, '*');
   }
 
@@ -121,10 +124,10 @@ export class WidgetConnection extends Disposable {
   }
 }
 
-/** Another fragment is no other page. */
+/** Returns the frame's address without its fragment, which doesn't change the page. */
 const getPageUrl = ({ src }: HTMLIFrameElement) => src.replace(/#.*/, '');
 
-/** By the id under which their frame answers. */
+/** All connections by the id of their widget. Each message from a frame contains this id. */
 const connections = /* @__PURE__ */ new Map<string, WidgetConnection>();
 
 function routeMessage(event: MessageEvent): void {
@@ -132,7 +135,7 @@ function routeMessage(event: MessageEvent): void {
   if (message) connections.get(String(message.id))?.receive(message, event);
 }
 
-/** Whether the frame's page is still to come: nobody is there yet, and the browser would complain about the message. */
+/** Whether the frame's page hasn't begun to load. Browsers log a warning about messages to such a frame. */
 export function isBlank({ contentWindow }: HTMLIFrameElement): boolean {
   try {
     return contentWindow!.location.protocol === 'about:';

@@ -2,7 +2,7 @@ import { escapeHtml } from '../base/dom/html-text';
 import { toWebUrl } from '../base/net/safe-urls';
 import type { WidgetHostConfig } from './widget-host-config';
 
-/** Parameters of the embed address, in their order. */
+/** Query parameters of the embed page's address, in their order. */
 export type EmbedParams = Record<string, unknown>;
 
 export const maxReferrerLength = 256;
@@ -12,7 +12,7 @@ export function supportsMessaging(): boolean {
   return Boolean(window.postMessage);
 }
 
-/** A frame with the embed page. It keeps the placeholder's id, class and other attributes. */
+/** Creates a frame with the embed page. It gets the placeholder's id, class and other attributes. */
 export function createWidgetFrame(
   placeholder: Element,
   config: WidgetHostConfig,
@@ -20,7 +20,7 @@ export function createWidgetFrame(
 ): HTMLIFrameElement {
   const frame = document.createElement('iframe');
   for (const attribute of placeholder.attributes) {
-    // A copied node keeps names that only the page's parser accepts ("@click").
+    // Copied as a node: `setAttribute` refuses names such as "@click", which are allowed in HTML.
     if (attribute.value && attribute.value !== 'null') frame.setAttributeNode(attribute.cloneNode() as Attr);
   }
   frame.setAttribute('frameBorder', '0');
@@ -65,7 +65,7 @@ export function buildThumbnailParams(config: WidgetHostConfig): EmbedParams {
 }
 
 /**
- * By which the frame knows this page. A page that another one holds as text has no address of its own, but the other's origin.
+ * Returns the origin by which the frame identifies this page. A page from `srcdoc` has that of the page around it.
  * Files have none.
  */
 export function getPageOrigin(): string | undefined {
@@ -73,7 +73,7 @@ export function getPageOrigin(): string | undefined {
   return /^http/.test(window.origin) ? window.origin : undefined;
 }
 
-/** What the embed page needs to talk to this page. */
+/** Returns the parameters that the embed page needs to exchange messages with this page. */
 export function buildMessagingParams(widgetId: number): EmbedParams {
   const pageQuery = new URLSearchParams(location.search);
   return {
@@ -85,7 +85,7 @@ export function buildMessagingParams(widgetId: number): EmbedParams {
   };
 }
 
-/** Unlike in other addresses of the player, 0 and false keep their value here. */
+/** Writes 0 and false as values. In other addresses of the player, such a parameter has only its name. */
 function serializeParams(params: EmbedParams): string {
   const pairs: string[] = [];
   for (const key of Object.keys(params)) {
@@ -99,12 +99,12 @@ function serializeParams(params: EmbedParams): string {
   return pairs.join('&');
 }
 
-/** The id is outside text: encoded, it can't choose another page of the service. */
+/** The host page chooses the id. It is encoded, so that it can't lead to another page of the service. */
 function getEmbedUrl(config: WidgetHostConfig): string {
   return `${config.getOption('host')}/embed/${encodeURIComponent(config.getOption('videoId') ?? '')}`;
 }
 
-/** Markup that shows the same video on another page. */
+/** Returns markup with which another page can show the same video. */
 export function buildEmbedCode(config: WidgetHostConfig): string {
   const [width, height] = [config.getOption('width'), config.getOption('height')].map((size) =>
     Number.parseInt(String(size), 10),

@@ -2,10 +2,10 @@ import { joinUrl, splitUrl } from '../base/net/url-parts';
 import { getPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 
-/** The loader gives this id to the element that loads the scripting interface. */
+/** Id of the script element with the scripting interface. `player_api.js` sets it. */
 export const interfaceScriptId = 'www-widgetapi-script';
 
-/** A function, or the name of a page-global one. */
+/** A function, or the name of a global function of the page. */
 // biome-ignore lint/suspicious/noExplicitAny: pages write these functions, with whatever event type they like.
 export type WidgetListener = ((event: any) => unknown) | string;
 
@@ -24,9 +24,9 @@ export interface WidgetOptions {
   thumbAlign?: string;
 }
 
-/** What a widget was told, and what it has learned about the way to its frame. */
+/** A widget's options, and whether its frame uses https. */
 export class WidgetHostConfig {
-  /** Whether the frame's page comes over https, whatever its address says. */
+  /** Whether the frame's page is loaded by https, even if its address begins with "http:". */
   isSecure: boolean;
 
   constructor(private readonly options: WidgetOptions) {
@@ -38,7 +38,7 @@ export class WidgetHostConfig {
     }
   }
 
-  /** The widget's own option, else the page's default for all widgets. */
+  /** Returns the widget's own option. If it isn't set, returns the page's default for all widgets. */
   getOption<Name extends keyof WidgetOptions>(name: Name): WidgetOptions[Name] {
     return this.options[name] ?? getPageDefaults()?.[name] ?? undefined;
   }
@@ -48,14 +48,14 @@ export class WidgetHostConfig {
     return origin === host || origin === toSecure(host);
   }
 
-  /** Of a frame that has answered. */
+  /** Returns the origin for messages to a frame that has answered. */
   getTargetOrigin(frameUrl: string): string {
     const origin = getOrigin(frameUrl);
     return this.isSecure ? toSecure(origin) : origin;
   }
 }
 
-/** A frame without an address gets it later. */
+/** Returns scheme and host of a frame's address. If there is no address yet, returns those of the service. */
 export function getDefaultHost(element: Element): string {
   const hasAddress = element instanceof HTMLIFrameElement && /^(?!about:)./.test(element.src);
   return hasAddress ? getOrigin(element.src) : `${serviceProtocol}://${mainWebHost}`;

@@ -1,48 +1,53 @@
 /**
- * The exchange between a widget in the host page and the player in its frame. Every message is a JSON text, posted from
- * window to window.
+ * The channel's name in each message between a widget in the host page and the player in its frame. Messages are JSON
+ * texts, sent by `postMessage`.
  */
 export const widgetChannelName = 'widget';
-/** By which the scripting interface knows a page's first widget. */
+/** The id that the scripting interface gives the first widget of a page. */
 export const firstWidgetId = 1;
 
-/** Host to frame: "listening" until the frame answers, then calls of player methods. */
+/** From the host page to the frame: "listening" until the frame answers, then calls of player methods. */
 export interface HostMessage {
   event: 'listening' | 'command';
-  /** With "command": the player method and its arguments. */
+  /** Only with "command": the player method and its arguments. */
   func?: string;
   args?: unknown[];
   id: number;
   channel: string;
 }
 
-/** Frame to host. */
+/** From the frame to the host page. */
 export interface FrameMessage {
-  /** One of the deliveries, "onReady", or the name of a player event that the host listens to. */
+  /**
+   * Name of a delivery such as `initialDelivery`, "onReady", or the name of a player event that the host page has
+   * requested.
+   */
   event: string;
-  /** The delivered values, or the event's value; null when there is none. */
+  /** The delivered values, or the event's value. Null if there is none. */
   info: unknown;
-  /** Id of the widget that the frame belongs to, as soon as the frame knows it. */
+  /** Id of the widget to which the frame belongs. Missing until the frame knows it. */
   id?: number | string;
   channel?: string;
 }
 
-/** Somebody listens in the frame, and has nothing to deliver now. */
+/** Answer to "listening" if the frame has nothing new to deliver. */
 export const connectedNotice = 'connected';
-/** All values and the list of methods, once per load of the frame. */
+/** Delivers all values and the names of all methods, once to each listener. */
 export const initialDelivery = 'initialDelivery';
-/** Values that have changed. */
+/** Delivers the values that have changed. */
 export const infoDelivery = 'infoDelivery';
-/** Options of the player's modules. */
+/** Delivers the options of the player's modules. */
 export const apiInfoDelivery = 'apiInfoDelivery';
 
-/** Numbers of "onStateChange". */
+/** The values of "onStateChange". */
 export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
 
-/** The quality of a video whose formats aren't known, if there are any at all. */
+/** Reported as the quality while the video's formats aren't known, or if it has none. */
 export const unknownQuality = 'unknown';
 
-/** What the host knows of the player: most keys come from the names of the player's getters. */
+/**
+ * The player's values that the host page gets. `getValueKey` makes most keys from the names of the player's getters.
+ */
 export interface PlayerValues {
   /** Names of the player's public methods. */
   apiInterface?: string[];
@@ -52,29 +57,32 @@ export interface PlayerValues {
   playbackRate?: number;
   /** Only the app's page reads this. */
   isNetworkSlow?: boolean;
-  /** The frame's clock in seconds when the values were taken. */
+  /** When the values were read, in seconds of the frame's clock. */
   currentTimeLastUpdated_?: number;
   [key: string]: unknown;
 }
 
-/** Module names under "namespaces", and one entry per module. */
+/** The options of the player's modules: the modules' names under "namespaces", and an entry for each module. */
 export interface ApiInfo {
   namespaces?: string[];
   [module: string]: unknown;
 }
 
-/** "getPlayerState" delivers "playerState", "isMuted" delivers "muted"; undefined for methods that read nothing. */
+/**
+ * Returns the key of a getter's value, such as "playerState" for "getPlayerState" or "muted" for "isMuted". Undefined
+ * if the method isn't a getter.
+ */
 export function getValueKey(method: string): string | undefined {
   const name = /^(?:get|is)(.*)/.exec(method)?.[1];
   return name === undefined ? undefined : name.charAt(0).toLowerCase() + name.slice(1);
 }
 
-/** These methods replace the video. */
+/** Whether the method replaces the video. */
 export function isLoadMethod(method: string): boolean {
   return /^(cue|load)/.test(method) && method !== 'loadModule';
 }
 
-/** Windows receive messages from anybody: whatever isn't a JSON object gives undefined. */
+/** Returns undefined for anything but a JSON object: a window gets messages from all kinds of scripts. */
 export function parseMessage<Message>(data: unknown): Partial<Message> | undefined {
   if (typeof data !== 'string') return undefined;
   try {

@@ -1,25 +1,25 @@
 import { PubSub } from '../base/events/pub-sub';
 
-/** What a page's listeners get: the widget that it happened to, and the event's value. */
+/** Passed to the page's listeners: the widget, and the event's value. */
 export interface WidgetEvent {
   target: unknown;
   data: unknown;
 }
 
 interface RegisteredWidget {
-  /** Starts the topics of this kind of widget: "player" in "player.onStateChange". */
+  /** The first part of topics: "player" in "player.onStateChange". */
   readonly kind: { name: string };
   requestEvent(name: string): void;
 }
 
-/** All widgets of the page by their element id, and what the page wants to hear from all of one kind. */
+/** All widgets of the page, and the page's subscriptions to events of all widgets of one kind. */
 class WidgetRegistry {
-  /** With their element ids, the newest last. */
+  /** The element id of each widget, the newest widget last. */
   private readonly widgets = new Map<RegisteredWidget, string>();
   private readonly topics = new Set<string>();
   private readonly pubSub = new PubSub();
 
-  /** Several widgets can share an element: the newest counts. */
+  /** Returns the newest widget of the element: several widgets can share one. */
   get(elementId: string): RegisteredWidget | undefined {
     return [...this.widgets.keys()].reverse().find((widget) => this.widgets.get(widget) === elementId);
   }
@@ -46,7 +46,7 @@ class WidgetRegistry {
     this.pubSub.publish(`${widget.kind.name}.${eventName}`, event);
   }
 
-  /** Makes a new widget's frame send what the page has asked for already. */
+  /** Asks a new widget's frame for the events to which the page has already subscribed. */
   requestKnownTopics(widget: RegisteredWidget): void {
     for (const topic of this.topics) requestTopic(widget, topic);
   }

@@ -11,13 +11,13 @@ export interface WidgetKind {
   name: string;
   defaults: WidgetOptions;
   buildParams(config: WidgetHostConfig): EmbedParams;
-  /** Looks after a new frame, until somebody calls what it returns. */
+  /** Watches a new frame, and reloads it if it stays silent. Returns a function that ends this. */
   watchFrame?(frame: HTMLIFrameElement): (() => void) | undefined;
 }
 
 /**
- * Something of the service in a frame of the host page. Its members share their names with the player's methods: a
- * method that the frame offers under a name taken here doesn't reach the page.
+ * The host page's object for a frame of the service. The frame's player methods become members of this object, except
+ * for names that it already has.
  */
 export class Widget {
   protected readonly config: WidgetHostConfig;
@@ -26,7 +26,7 @@ export class Widget {
   /** Names of the events that the frame was asked to send. */
   private readonly requestedEvents = new Set<string>();
 
-  /** Without an element the widget does nothing, whatever it is asked. */
+  /** If the page has no such element, all methods of the widget do nothing. */
   constructor(
     elementOrId: Element | string,
     options: WidgetOptions | undefined,
@@ -58,7 +58,7 @@ export class Widget {
     frame.remove(this);
   }
 
-  /** The player notices by itself. */
+  /** Resizes the frame. The player in it adapts by itself. */
   setSize(width: number | string, height: number | string): this {
     if (this.frame) Object.assign(this.frame.element, { width, height });
     return this;
@@ -75,7 +75,7 @@ export class Widget {
     return this;
   }
 
-  /** The frame sends only what it was asked for; asking once is enough. */
+  /** Asks the frame to send this event, but only once. The frame sends no events that nobody has requested. */
   requestEvent(eventName: string): void {
     if (this.requestedEvents.has(eventName)) return;
     this.requestedEvents.add(eventName);
@@ -93,7 +93,7 @@ export class Widget {
     widgetRegistry.publish(this, event, widgetEvent);
   }
 
-  /** A frame that was loaded again knows nothing of earlier requests. */
+  /** Requests all events again, because a frame that was reloaded doesn't know the earlier requests. */
   protected repeatEventRequests(): void {
     for (const eventName of this.requestedEvents) this.sendCommand('addEventListener', [eventName]);
   }

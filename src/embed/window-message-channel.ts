@@ -6,30 +6,36 @@ import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } 
 
 const anyOrigin = '*';
 
-/** A page that has more scripts with names of their own doesn't mean them all. */
+/** Further listeners are ignored. */
 const maxListeners = 10;
 
 export type CommandHandler = (method: string, args: unknown[], origin: string) => void;
 
-/** A script of the page, by the name under which it expects the messages. Scripts without one hear those of others. */
+/**
+ * A script of the host page that listens to the frame. Messages are sent to it with its id. Scripts without an id read
+ * those for others.
+ */
 export interface MessageListener {
   readonly window: Window;
   id: string | number | undefined;
 }
 
 /**
- * The frame's end of an exchange with the page that embeds it. The first "listening" tells which window that is: if it
- * comes from another one of that page's site, the parent is heard, too.
+ * Exchanges messages with the page around the frame. Accepts them from the parent window, and from the window that has
+ * sent the first "listening".
  */
 export class WindowMessageChannel extends Disposable {
-  /** The only one that counts where ids are enforced. Known from the page's settings or from the first "listening". */
+  /**
+   * If `isEnforced` is set, only messages with this id are accepted. It comes from the page's settings or from the
+   * first "listening".
+   */
   sessionId: string | number | undefined;
-  /** Drops messages for another session or channel. */
+  /** Whether messages for another session or channel are ignored. */
   isEnforced = false;
-  /** `newcomer`: who hasn't listened before. */
+  /** Called for each "listening". `newcomer` is its sender, if it hasn't listened before. */
   onListening: ((newcomer?: MessageListener) => void) | undefined;
   onCommand: CommandHandler | undefined;
-  /** Without a list every command passes. */
+  /** If this is undefined, all commands are allowed. */
   allowedCommands: readonly string[] | undefined;
   private readonly listeners: MessageListener[] = [];
   private postOrigin = anyOrigin;
@@ -42,7 +48,7 @@ export class WindowMessageChannel extends Disposable {
     this.registerDisposable(new DomListenerGroup(this)).listen(window, 'message', this.receive);
   }
 
-  /** A "listening" has come. */
+  /** Whether a "listening" has arrived. */
   isConnected(): boolean {
     return this.listeners.length > 0;
   }
@@ -71,7 +77,7 @@ export class WindowMessageChannel extends Disposable {
   }
 
   private answerListening({ id }: Partial<HostMessage>, origin: string, source: Window): void {
-    // Windows without an origin of their own can't be addressed by it.
+    // "null" means that the window has no origin, as in a sandboxed frame. No message can be addressed to that.
     if (origin !== 'null') this.expectedOrigin = this.postOrigin = origin;
     this.sessionId ??= id;
     this.onListening?.(this.addListener(source, id));
@@ -80,7 +86,7 @@ export class WindowMessageChannel extends Disposable {
   private addListener(window: Window, id: string | number | undefined): MessageListener | undefined {
     const { listeners } = this;
     const ownListeners = listeners.filter((listener) => listener.window === window);
-    // 1 and "1" are the same.
+    // The ids 1 and "1" are the same.
     if (ownListeners.some((listener) => id === undefined || String(listener.id) === String(id))) return undefined;
     const nameless = ownListeners.find((listener) => listener.id === undefined);
     if (nameless) nameless.id = id;
@@ -94,7 +100,7 @@ export class WindowMessageChannel extends Disposable {
   }
 }
 
-/** Talks to a widget in the host page. */
+/** The frame's channel to a widget in the host page. */
 export class WidgetChannel extends WindowMessageChannel {
   constructor() {
     const ownSite = `${location.protocol}//${location.hostname}`;
@@ -102,7 +108,9 @@ export class WidgetChannel extends WindowMessageChannel {
   }
 }
 
-/** What can't be sent is reported: nothing in the frame may fail because of the page around it. */
+/**
+ * Sends the message as JSON text. A failure is only logged, so that the page around the frame can't stop the player.
+ */
 export function postAsJson(target: Window, message: object, origin: string): void {
   try {
     target.postMessage(JSON.stringify(message), origin);

@@ -5,23 +5,26 @@ import { getFormatId } from '../../media/format-id';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
 import type { DescribedFormat } from './first-media';
 
-/** Seconds of sound in one append. */
+/** Seconds of sound that are appended at once. */
 const SOUND_PIECE = 0.25;
-/** With so many seconds of sound the element can play. The player appends the rest. */
+/** Seconds of sound with which the video element can play. The player appends the rest. */
 const ENOUGH_SOUND = 1;
 
-/** Asks for the first media as the player would, and appends what comes until the player goes on with it. */
+/** Requests the first media as the player would, and appends it until the player takes over. */
 export class EarlyMedia implements EarlyPicture {
   readonly answers = new Map<string, EarlyAnswer>();
   readonly element: HTMLVideoElement;
   readonly mediaSource: MediaSource;
   files: BegunFile[] = [];
   isElementTaken = false;
-  /** Resolves when the picture's answer begins to come, and can be taken: to whether it brings media. */
+  /**
+   * Resolves when the answer to the request for the picture begins to arrive. The value is false if it contains no
+   * media.
+   */
   readonly whenBegun: Promise<boolean>;
-  /** Bytes of the picture's answer. */
+  /** Bytes of the picture that have arrived. */
   pictureBytes = 0;
-  /** Resolves when the picture shows, and could move, or never will. */
+  /** Resolves when the picture shows and the video could play, or when the media source has closed. */
   readonly whenOver: Promise<unknown>;
   private readonly whenShown: Promise<unknown>;
   private readonly appends: Promise<void>[] = [];
@@ -30,10 +33,10 @@ export class EarlyMedia implements EarlyPicture {
   constructor(
     private readonly formats: readonly DescribedFormat[],
     private readonly seconds: number,
-    /** Media servers hear whose playback they serve. */
+    /** Query parameters that identify the playback to media servers. */
     private readonly params: string,
   ) {
-    // Before all else: the rest is done while the answers are on their way.
+    // The requests are sent first. The rest of the work is done while their answers are on the way.
     const answers = formats.map((format, i) => this.send(format, i));
     const element = document.createElement('video');
     const mediaSource = new MediaSource();
@@ -53,7 +56,7 @@ export class EarlyMedia implements EarlyPicture {
   private begin(answers: readonly EarlyAnswer[]): void {
     const { mediaSource, seconds } = this;
     if (seconds) mediaSource.duration = seconds;
-    // Browsers take no second one once the first has media.
+    // Both buffers are created before any media is appended: after that, browsers refuse another one.
     this.files = this.formats.map((format) => ({
       buffer: mediaSource.addSourceBuffer(format.type),
       formatId: getFormatId(format),
@@ -74,7 +77,7 @@ export class EarlyMedia implements EarlyPicture {
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);
-    // The player sends a request of its own then.
+    // After a failed request, the player sends one of its own.
     const refuse = () => {
       answer.isRefused = true;
     };
@@ -93,13 +96,15 @@ export class EarlyMedia implements EarlyPicture {
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
       if (isPicture) this.pictureBytes += part.value.length;
       await (isPicture ? this.append(file, part.value) : this.appendSound(file, part.value));
-      // What comes after the picture would only hold it up.
+      // Once the first picture has arrived, waits until it shows: more media would delay it.
       if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
     }
     answer.endTime = nowMs();
   }
 
-  /** Sound never runs ahead of the picture: browsers would play it on, and skip the picture of that time. */
+  /**
+   * Appends sound only up to the end of the picture. Beyond that, browsers would play the sound and skip the picture.
+   */
   private async appendSound(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
     const [picture] = this.files;
     const { clen, bitrate } = this.formats[1];
@@ -132,10 +137,13 @@ export class EarlyMedia implements EarlyPicture {
   }
 }
 
-/** A server that sends its clients elsewhere may say so in a text. */
+/** Whether the answer contains media. A server may also send a text with the address of another server. */
 const bringsMedia = ({ ok, headers }: MediaAnswer) => ok && /^(audio|video)\//.test(headers.get('content-type') ?? '');
 
-/** The picture and the player read the same body, each at its own pace. A copy would hold up the picture. */
+/**
+ * Lets the early picture and the player read the same body, each at its own pace. Copying the data would delay the
+ * picture.
+ */
 function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
   const source = body?.getReader();
   if (!source) return { ok, status, headers, body: null };
@@ -145,7 +153,7 @@ function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
     const read = () => {
       const index = count++;
       const part = parts[index] ?? source.read();
-      // After the second reader nobody needs it.
+      // There are only two readers. When the second one takes a part, it is no longer stored.
       parts[index] = parts[index] ? undefined : part;
       return part;
     };
@@ -157,10 +165,10 @@ function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
 const hear = (target: EventTarget, type: string) =>
   new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
 
-/** Seconds of media that the browser has of the file. */
+/** Returns the time up to which the browser has the file's media, in seconds. */
 const getEnd = ({ buffer: { buffered } }: BegunFile) => (buffered.length ? buffered.end(0) : 0);
 
-/** Resolves when the part is counted. The buffer itself says a moment earlier that it is ready for more. */
+/** Resolves when `appended` includes the part. The buffer accepts more data a moment earlier. */
 async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
   file.buffer.appendBuffer(data);
   await hear(file.buffer, 'updateend');

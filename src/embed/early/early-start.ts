@@ -6,10 +6,13 @@ import { preloadCore } from '../core-loader';
 import { startFrame } from './frame-start';
 import { MissedMessages } from './missed-messages';
 
-/** Milliseconds. Browsers compile the core as soon as it comes, which would hold up the first picture. */
+/**
+ * Milliseconds before the core is preloaded. Browsers compile it as soon as it arrives, which would delay the first
+ * picture.
+ */
 const CORE_DELAY = 100;
 
-/** Has the player wait for a first picture that is on its way: one that starts would hold it up. */
+/** Delays the player's start until the early picture shows. On slow phones, the start would delay the picture. */
 export class EarlyStart {
   private isWaiting = false;
 

@@ -42,12 +42,12 @@ test.each([
   { offer: 'three codecs', formats: [...h264, ...vp9, ...av1, ...sound], chosen: '399 251' },
   { offer: 'a codec with much larger pictures', formats: [...h264, ...largeVp9, ...av1, ...sound], chosen: '248 251' },
   { offer: 'the preset in one codec only', formats: [...h264, vp9[0], ...sound], chosen: '137 251' },
-  { offer: 'no such quality', formats: [h264[0], ...sound], chosen: '136 251' },
+  { offer: 'only a lower quality', formats: [h264[0], ...sound], chosen: '136 251' },
   { offer: 'a quality that only spherical videos play', formats: [...h264, oversized, ...sound], chosen: '137 251' },
-  { offer: 'nothing so low', formats: [describeFormat('h', 264, 1440), ...sound], chosen: '264 251' },
+  { offer: 'only a higher quality', formats: [describeFormat('h', 264, 1440), ...sound], chosen: '264 251' },
   { offer: 'an index elsewhere', formats: [{ ...h264[1], index: '500-599' }, ...sound], chosen: undefined },
   { offer: 'no sound', formats: h264, chosen: undefined },
-])('of $offer the page gets first what the player will choose', ({ formats, chosen }) => {
+])('a video with $offer: the first media has the formats that the player chooses', ({ formats, chosen }) => {
   const preset: QualityName = 'hd1080';
   const described = formats.map((format) => ({
     ...format,

@@ -1,14 +1,14 @@
 import { type QualityName, qualityFromSize, qualityHeights } from '../../media/quality-names';
 import { findClosestFamily, findNearestFormat, isOversized, rankBySize } from '../../streaming/quality/first-format';
 
-/** A format as the answer about a video describes it. */
+/** A format, as described in the service's answer about a video. */
 export interface DescribedFormat {
   itag: string | number;
   xtags?: string;
   type: string;
   url: string;
   bitrate: number;
-  /** Bytes of the file, and those of its headers: "0-99". */
+  /** The size of the file in bytes, and the byte ranges of its headers, such as "0-99". */
   clen: number;
   init: string;
   index: string;
@@ -16,14 +16,17 @@ export interface DescribedFormat {
   isDefault?: number;
 }
 
-/** What a page needs to ask for the first media of its video. Of each kind the first that the device plays is the right one. */
+/**
+ * The formats from which a page requests the first media of its video. It uses the first one of each list that the
+ * device can play.
+ */
 export interface FirstMedia {
   seconds: number;
   pictures: DescribedFormat[];
   sounds: DescribedFormat[];
 }
 
-/** Codec families, best first. */
+/** The codec families, best first. */
 const videoFamilies: readonly [family: string, codec: RegExp][] = [
   ['1', /av01/],
   ['9', /vp0?9/],
@@ -32,8 +35,8 @@ const videoFamilies: readonly [family: string, codec: RegExp][] = [
 const audioCodecs = [/opus/, /mp4a/];
 
 /**
- * For the service: the formats with which the player will begin, told before it is there; nothing where that isn't sure. The
- * player goes by more, for devices that are rare, and doesn't depend on this.
+ * Called by the service to find the formats with which the player will begin. Returns undefined if they aren't certain.
+ * On rare devices the player may still choose others, and then requests them itself.
  */
 export function describeFirstMedia(
   formats: readonly DescribedFormat[],
@@ -50,7 +53,10 @@ export function describeFirstMedia(
   return pictures.length && sounds.length ? { seconds, pictures, sounds } : undefined;
 }
 
-/** For a device that plays all families the first, for one that doesn't play its family the next. */
+/**
+ * Returns the best formats for devices that play all codec families, then for those that lack the best family, and so
+ * on.
+ */
 function choosePictures(formats: readonly DescribedFormat[], preset: QualityName): DescribedFormat[][] {
   const groups = new Map(
     videoFamilies.map(([family, codec]) => [family, formats.filter(({ type }) => codec.test(type)).map(readPicture)]),
@@ -80,14 +86,16 @@ function chooseSound(formats: DescribedFormat[]): DescribedFormat[] {
   return [best.find(({ isDefault }) => isDefault) ?? best[0]].filter(Boolean);
 }
 
-/** Among several frame rates, or depths of colour, the device decides. */
+/**
+ * Returns the formats up to the first uncertain choice: only the device can choose among frame rates or colour depths.
+ */
 function takeSure(groups: readonly DescribedFormat[][]): DescribedFormat[] {
   const known = groups.filter((group) => group.length);
   const end = known.findIndex((group) => group.length > 1 || !beginsWithHeaders(group[0]));
   return known.slice(0, end < 0 ? undefined : end).map(([format]) => format);
 }
 
-/** Else the first request doesn't bring them with the first media. */
+/** Whether the headers are at the file's start. Only then does one request get both headers and media. */
 function beginsWithHeaders({ init, index }: DescribedFormat): boolean {
   const [initStart, initEnd, indexStart] = `${init}-${index}`.split('-').map(Number);
   return initStart === 0 && indexStart === initEnd + 1;

@@ -11,7 +11,7 @@ const unknown = describe('video/mp4; codecs="new1"');
 const first: FirstMedia = {
   seconds: 60,
   pictures: [unknown, describe('video/mp4; codecs="avc1.640028"')],
-  // Some addresses have all parameters in their path.
+  // In some addresses, all parameters are in the path.
   sounds: [{ ...describe('audio/mp4; codecs="mp4a.40.2"'), url: 'https://r1.zuviovideo.com/v/id/1' }],
 };
 
@@ -62,7 +62,7 @@ test.each([
 test.each([
   { bytes: 5, type: 'video/mp4', pictures: 0 },
   { bytes: 7, type: 'video/mp4', pictures: 1 },
-  // The player follows it to another server.
+  // The text contains the address of another server, from which the player gets the media.
   { bytes: 5, type: 'text/plain', pictures: 1 },
 ])('of a network that brings $bytes bytes of $type at once, $pictures pictures stay', async (network) => {
   const headers = { 'content-type': network.type };

@@ -9,25 +9,27 @@ import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers'
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
-/** The player's start takes about so many times as long as asking for the first media. */
+/** The player's start takes about this many times as long as the code that requests the first media. */
 const PLAYER_START_RATIO = 15;
-/** Milliseconds for all, wherever that took unusually long. */
+/** The player waits for the early picture for this many milliseconds at most. */
 const MAX_WAIT = 1000;
-/** After so many milliseconds of media the page knows whether the network carries it. */
+/** The speed of the network is judged this many milliseconds after the first media has begun to arrive. */
 const LOOK_AFTER = 150;
-/** At first the picture shares the network with its sound and the player's scripts. */
+/** The part of the network's speed that the picture gets at first: sound and scripts load at the same time. */
 const SHARE = 1 / 3;
-/** Connections begin slowly: one that has brought so many bytes by then may carry any format. */
+/**
+ * Connections begin slowly. So if this many bytes have arrived after `LOOK_AFTER`, the network counts as fast enough.
+ */
 const TELLING_BYTES = 30_000;
-/** With one of these something else may come first, or the video is played in another way. */
+/** Arguments of videos that may begin with something else, such as an ad, or that are played in another way. */
 const obstacles = [
   ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],
   ...['zenicast_playback', 'zpc_module', 'zpc_clickwrap_module'],
 ];
-/** In the player's response, which is part of the answer. */
+/** The answer about a video contains this text if something else is shown first. */
 const interstitials = '"interstitialPods"';
 
-/** Whether a picture can come early, for all that is known before the answer about the video. */
+/** Whether the first picture may show before the player has loaded, as far as the page's arguments tell. */
 export function mayShowPictureEarly(args: PlayerArgs): boolean {
   return (
     isPossibleHere() &&
@@ -38,26 +40,26 @@ export function mayShowPictureEarly(args: PlayerArgs): boolean {
 }
 
 /**
- * Shows the first picture of a video that plays in the page's preset quality, while the player is still on its way. The
- * player asks for the same media, and so gets what is there.
+ * Shows the first picture of a video while the player is still loading. The player later uses the same element and
+ * media.
  *
- * A player that starts keeps a slow phone too busy to show the picture. So it had better wait for the answer of this, which
- * comes when the picture shows or the wait has taken as long as that start. A picture whose media comes in by then is worth
- * as long a wait again, within the same limit. Answers nothing where no picture comes early.
+ * The player's start keeps slow phones too busy to show a picture. So the player should wait until the returned promise
+ * resolves: when the picture shows, or after about the time that the player's start takes. If media is arriving by
+ * then, it waits as long again, but never longer than `MAX_WAIT`. Returns undefined if no picture can show early.
  */
 export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
   const start = performance.now();
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type, itag }) => MediaSource.isTypeSupported(type) && !isOversized(itag)),
   );
-  // Without a length the player asks for the headers alone first, and would throw the picture away.
+  // If a file's size is unknown, the player first requests its headers alone, and couldn't use the early picture.
   if (!formats.every((format) => format?.clen)) return undefined;
   const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
   const { bitrate } = formats[0] as DescribedFormat;
-  leaveThinNetwork(media, bitrate / 8).catch(dropEarlyPicture);
+  dropPictureIfSlow(media, bitrate / 8).catch(dropEarlyPicture);
   let isComing = false;
   media.whenBegun.then(
     (bringsMedia) => {
@@ -71,15 +73,16 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
 }
 
 /**
- * A page that names the first media can't know all that may come before the video.
- * @param info brings the answer about the video; without it the player will ask for other media
+ * Drops the early picture if something else comes before the video. Only the answer about the video shows that.
+ * @param info brings that answer. If it is undefined, the picture is dropped, because the player will request other
+ * media.
  */
 export async function reviewEarlyPicture(info: XMLHttpRequest | undefined): Promise<void> {
   if (info) await whenAnswered(info);
   if (!info || isObstructed(new URLSearchParams(info.responseText))) dropEarlyPicture();
 }
 
-/** The answer about the video tells as well where its first media lies, unless something else is to come first. */
+/** Finds the first media in the answer about the video. Returns undefined if something else comes before the video. */
 export async function readFirstMedia(info: XMLHttpRequest): Promise<FirstMedia | undefined> {
   await whenAnswered(info);
   const video = new URLSearchParams(info.responseText);
@@ -100,22 +103,22 @@ function isObstructed(video: URLSearchParams): boolean | undefined {
 
 const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** In WebKit what the player takes over doesn't play on. */
+/** Whether this browser can show an early picture. In WebKit, it doesn't play on once the player has taken it over. */
 function isPossibleHere(): boolean {
   const isPureWebKit = /applewebkit\/(?!.*chrome\/)/i.test(navigator.userAgent);
   return 'MediaSource' in window && 'requestVideoFrameCallback' in HTMLVideoElement.prototype && !isPureWebKit;
 }
 
-/** Phones start nothing unless they are told to. */
+/** Whether the video starts by itself. Phones need the argument `autoplayoverride` for that. */
 function startsByItself(args: PlayerArgs): boolean {
   const isSet = (name: string) => parseBoolArg(false, args[name]);
   return isSet('autoplay') && (!isSet('is_html5_mobile_device') || isSet('autoplayoverride'));
 }
 
-/** There the player will choose other media, and its scripts go first. */
-async function leaveThinNetwork(media: EarlyMedia, byteRate: number): Promise<void> {
+/** Drops the early picture on a slow network, where the player needs its scripts first and chooses another format. */
+async function dropPictureIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   if (!(await media.whenBegun)) return;
-  // In steps: what has come while the page was busy counts, too.
+  // Waits in several steps, so that data which has arrived while the page was busy is counted.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
   const isCarried = media.pictureBytes > Math.min(TELLING_BYTES, SHARE * byteRate * (LOOK_AFTER / 1000));
   if (!isCarried && media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();

@@ -9,30 +9,30 @@ import type { FirstMedia } from './first-media';
 import { mayShowPictureEarly, readFirstMedia, reviewEarlyPicture, showPictureEarly } from './first-picture';
 
 const globalName = 'zv.player.frameStart_';
-/** Milliseconds. With a later answer the player shows the picture itself. */
+/** Milliseconds to wait for the answer about the video. If it takes longer, there is no early picture. */
 const ANSWER_PATIENCE = 1000;
 
 /**
- * What the page in the frame does first: it asks for its video, and for the media of the first picture where that may come
- * before the player. A script in the page's text does so as early as can be; without one the page's own script does.
- * Answers when the player may start, unless it may at once.
+ * Runs first in the frame's page. Requests the information about the video and, if the first picture may show before
+ * the player, its media. Returns a promise for the time when the player may start, or undefined if it may start at
+ * once.
  */
 export function startFrame(): Promise<unknown> | undefined {
-  // The script of an older page leaves no mark.
+  // The frame has already started. Scripts of older pages don't set the global, but have sent the request.
   if (getPageGlobal(globalName) || hasEarlyRequest()) return undefined;
   setPageGlobal(globalName, true);
   const { args = {} } = getPlayerConfigValue() as { args?: PlayerArgs };
   completeArguments(args);
   const cpn = String(args.cpn || makeClientNonce());
   const requestVideoInfo = () => {
-    // The player takes the token, and asks with it.
+    // If there may be a token for the video, the player sends this request itself, with the token.
     return mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args, cpn);
   };
 
   const canShow = mayShowPictureEarly(args);
   const known = getConfigValueOrUndefined<FirstMedia>('FIRST_MEDIA');
   const picture = canShow && known && showPictureEarly(known, args, cpn);
-  // The video's information would only hold it up.
+  // The request for the video's information waits until the picture shows, so as not to delay it.
   if (picture) return picture.then(() => void reviewEarlyPicture(requestVideoInfo()));
   const info = requestVideoInfo();
   if (!canShow || known || !info) return undefined;

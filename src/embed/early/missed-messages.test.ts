@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('however late the player starts, the host hears one first word in time, and what it answers comes once', () => {
+test('the frame sends its first message in time and only once, and delivers each missed message once', () => {
   vi.useFakeTimers();
   setConfigValues({ ENABLE_JS_API: true });
   const heard: unknown[] = [];

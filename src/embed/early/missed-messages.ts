@@ -1,9 +1,12 @@
 import { getConfigValueOrUndefined } from '../../base/page/config-registry';
 
-/** Milliseconds. Host pages load a frame again that says nothing: `FRAME_ANSWER_PATIENCE` must last longer. */
+/**
+ * Milliseconds until the frame sends its first message. Host pages reload a frame that is silent for
+ * `FRAME_ANSWER_PATIENCE`, which must be longer.
+ */
 const MAX_SILENCE = 1500;
 
-/** Host pages may talk to the frame as soon as that has loaded. This keeps what they say until the player's relay listens. */
+/** Keeps the host page's messages until the player's relay listens, and then delivers them again. */
 export class MissedMessages {
   private readonly events: MessageEvent[] = [];
   private silence: number | undefined = window.setTimeout(() => this.sayFirstWord(), MAX_SILENCE);
@@ -20,8 +23,8 @@ export class MissedMessages {
   }
 
   /**
-   * The phone app's page holds back its own scripts until then: on a slow phone they would hold up the first picture. It comes
-   * once, and soon enough where nobody says it.
+   * Sends the frame's first message to the host page, but only once. The phone app's page loads its other scripts after
+   * this message, so that they don't delay the first picture.
    */
   sayFirstWord(): void {
     if (!this.silence) return;

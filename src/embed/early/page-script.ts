@@ -3,7 +3,7 @@ import { PAGE_SCRIPT_PATIENCE } from '../../base/net/patience';
 import { pageWindow } from '../../base/page/page-globals';
 import { MissedMessages } from './missed-messages';
 
-/** Brings the script of the frame's page, which the page has asked for ahead, and has it start the player. */
+/** Loads the script of the frame's page, which the page has preloaded, and starts the player by it. */
 export class PageScript {
   private readonly missed = new MissedMessages();
 
@@ -13,7 +13,7 @@ export class PageScript {
     const { href } = document.querySelector<HTMLLinkElement>('[href*=www-embed-player]')!;
     const prepare = (script: HTMLScriptElement) => {
       script.nonce = this.nonce;
-      // Of a script that came late the page hears, too.
+      // This event also fires if the script has only loaded at a second try.
       script.addEventListener('load', () => this.start(), { once: true });
     };
     insertScriptElement(href, prepare, PAGE_SCRIPT_PATIENCE, () => 'writeEmbed' in window);
