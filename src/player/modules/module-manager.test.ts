@@ -102,7 +102,7 @@ test('a module comes with its script, which all players of the page share', asyn
 
 test.for<[name: string, baseUrl: string, error: string, moduleClass?: unknown]>([
   ['no address for scripts', '', 'Unable to load player module vesko.js.'],
-  ['a script that does not load', 'http://localhost:1/', 'Unable to load player module vesko.js.'],
+  ['a script that does not load', 'blob:null/', 'Unable to load player module vesko.js.'],
   ['a script without the module', scriptThat(''), 'Unable to load player module vesko.js.'],
   ['a module that fails', '', 'broken', BrokenModule],
 ])('playback does not wait after %s', async ([, baseUrl, error, moduleClass]) => {
