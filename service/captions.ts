@@ -9,7 +9,7 @@ export interface Track {
   name: string;
   kind?: 'asr';
   second: string;
-  /** Makes a line longer than a small player is wide. */
+  /** The second part of each line, which makes it longer than a small player is wide. */
   rest: string;
   /** Whether there are two speakers, each with a colour and a place. */
   isStyled?: boolean;

@@ -60,7 +60,7 @@ ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
   };
 }
 
-/** Only what an embed page needs. Whatever `answerEmbedPage` adds makes the player start faster. */
+/** A page with only what an embed page needs. Whatever else `answerEmbedPage` adds makes the player start faster. */
 const makePlainPage = (scripts: string, page: object) => `<!DOCTYPE html>
 <html lang="en">
 <head>

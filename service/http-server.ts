@@ -20,7 +20,7 @@ export interface ServerSettings {
 export abstract class HttpServer {
   private readonly server: Server;
 
-  /** Kept after `close`, so that the next `listen` takes the same port. */
+  /** Stays the same after `close`, so that the next `listen` takes the same port. */
   private port: number;
 
   constructor(private readonly settings: ServerSettings) {

@@ -5,7 +5,7 @@ export const SEGMENT_SECONDS = 4;
 const SEGMENT_MS = 1000 * SEGMENT_SECONDS;
 /** How many of the clip's segments are used. The last one isn't, because its sound is too short. */
 const CLIP_SEGMENTS = 14;
-/** So many segments exist when the service starts: viewers can seek back at once. */
+/** This many segments exist when the service starts, so that viewers can seek back at once. */
 const FIRST_SEGMENTS = 100;
 /** An ad break comes every minute. Two segments announce it, the last at least 8 seconds ahead. */
 const BREAK_INTERVAL = 60_000;

@@ -56,7 +56,10 @@ export function getMediaUrl(
   })}`;
 }
 
-/** For a page that shows the first picture early. Returns undefined if something may come before it, such as an ad. */
+/**
+ * Describes the first media for pages that show the first picture early. Returns undefined if something may come before
+ * it, such as an ad.
+ */
 export function describeFirstPicture({ clip }: Catalogue, id: string, video: Video, url: URL, quality: string | null) {
   if (!isQualityName(quality) || video.ads || video.info || video.hasManifest) return undefined;
   const formats = video.adaptive.map((format) => ({

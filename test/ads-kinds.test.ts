@@ -30,7 +30,7 @@ test('overlays leave video and controls usable, a large one stops the video, and
   await picture.waitFor();
   const time = await page.evaluate<number>(`document.querySelector('video').currentTime`);
   await waitForTime(page, time + 0.5);
-  // The next click pauses the video. Then neither the bars nor the overlay hide before a slow machine has clicked.
+  // Pauses the video by a click: then neither the bars nor the overlay hide before a slow machine has clicked.
   const room = (await page.locator('.ad-overlay .image-container').boundingBox())!;
   await page.mouse.click(room.x + room.width - 5, room.y + room.height - 20);
   await page.waitForFunction(`document.querySelector('video').paused`);

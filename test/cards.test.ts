@@ -78,7 +78,7 @@ test('a folded promotion unfolds at the first tap, and leads away at the next, w
   await openPlayer('zvPromocta', { hasTouch: true, isMobile: true });
   const promotion = page.locator('.iv-promo');
   const closeButton = promotion.locator('.iv-promo-close');
-  // Closes it by touch, then by mouse, under which the button moves away.
+  // Folds the promotion by touch, then by mouse. The close button moves away from under the mouse.
   for (const close of [() => closeButton.tap(), () => closeButton.click()]) {
     await close();
     await page.locator('.iv-promo-folded').waitFor();

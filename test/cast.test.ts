@@ -20,7 +20,7 @@ const isCasting = async () => (await page.locator('.zvp-remote-button-active').c
 const getTv = async (key: string) => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const playsHere = () => page.evaluate(() => !document.querySelector('video')!.paused);
 const castButton = () => page.getByRole('button', { name: 'Play on TV' });
-/** Not by a real click: on a busy machine, the bars would be hidden again before it. */
+/** Clicks without the mouse: on a busy machine, the bars would be hidden again before a real click. */
 const openPicker = () => castButton().dispatchEvent('click');
 
 beforeEach(async () => {

@@ -6,7 +6,10 @@ import { projectDir } from '../tools/build.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
 import { copyClip, declareLengths, type Move, shortenMp4 } from './move-media';
 
-/** Both begin late. Then there is a hole in the sound, one in the picture, and one in both. Segments last 4 seconds. */
+/**
+ * Sound and picture both begin late. Then there is a hole in the sound, one in the picture, and one in both. Segments
+ * last 4 seconds.
+ */
 const late: Move = { fromSegment: 0, seconds: 1.4 };
 const soundMoves: Move[] = [late, { fromSegment: 1, seconds: 0.5 }, { fromSegment: 3, seconds: 0.6 }];
 const pictureMoves: Move[] = [late, { fromSegment: 2, seconds: 0.5 }, { fromSegment: 3, seconds: 0.6 }];

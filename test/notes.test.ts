@@ -103,7 +103,7 @@ test('the settings’ switch takes all notes away and brings them back', async (
   await seekTo(10);
   await expect.poll(() => shown().count()).toBe(9);
   const flip = async () => {
-    // Not by a real click: on a busy machine, the bars would be hidden again before it.
+    // Clicks without the mouse: on a busy machine, the bars would be hidden again before a real click.
     await page.locator('.zvp-settings-button').dispatchEvent('click');
     await page.getByRole('menuitemcheckbox', { name: 'Annotations' }).click();
   };

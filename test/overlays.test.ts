@@ -113,7 +113,7 @@ test('on a paused video, the buttons below the suggestions have no background of
   await page.getByText('More videos').first().waitFor();
   await letPageRun(page, 700);
   const { x, y } = (await page.locator('.zvp-fullscreen-button').boundingBox())!;
-  // Takes a picture of 2x2 pixels in the button. Its icon is empty in the middle.
+  // Takes 2x2 pixels of the button. The icon is empty in the middle, so that place must look like the edge.
   const look = (left: number) => page.screenshot({ clip: { x: x + left, y: y + 18, width: 2, height: 2 } });
   expect((await look(17)).equals(await look(1))).toBe(true);
   await page.close();

@@ -10,7 +10,7 @@ let page: Page;
 beforeAll(async () => {
   pages = await openLocalPages();
   page = await pages.browser.newPage();
-  // Any page of the service will do: the player needs its origin, not its content.
+  // Opens any page of the service: the player needs its origin, not its content.
   await page.goto(`${pages.service.origin}/vi/${sampleVideoId}/default.jpg`);
   await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/base.js` });
   const content = `
@@ -141,7 +141,7 @@ test('players that come and go leave nothing behind', async () => {
     page.evaluate(`(async () => {
       for (let i = 0; i < ${players}; i++) {
         await play();
-        // This call makes an error, which is kept for the page's logger.
+        // This call causes an error, which the page stores for its logger.
         root().handleExternalCall('getVideoUrl', ['javascript:']);
       }
       root().destroy();

@@ -197,7 +197,7 @@ test('the embed page of the README needs no more', async () => {
   pages.service.misbehave(rewrite('embed', () => embedPage));
   expect(await visitApp()).toMatch(wholePlayback('hd1080'));
   await getFrame().waitForSelector('.zvp-settings-button', { state: 'attached' });
-  // For iPhones.
+  // Without this attribute, iPhones would show the video in their own fullscreen player.
   expect(await getFrame().locator('video[playsinline]').count()).toBe(1);
   expect([complaints, listOddRequests()]).toEqual([[], []]);
 });

@@ -35,7 +35,7 @@ const playsHere = () => frame.locator('video').evaluate((video: HTMLVideoElement
 const playOn = (name: string) => chooseSetting('Play on', name);
 
 async function chooseSetting(row: string, name: string): Promise<void> {
-  // Not by a real click: on a busy machine, the bars would be hidden again before it.
+  // Clicks without the mouse: on a busy machine, the bars would be hidden again before a real click.
   await frame.getByTitle('Settings').dispatchEvent('click');
   await frame.getByRole('menuitem', { name: row }).click();
   await frame.getByRole('menuitemradio', { name }).click();

@@ -210,7 +210,7 @@ test.concurrent.for<[string, object, string[]]>([
   ['404', { status: 404 }, ['net.badstatus', 'net.badstatus']],
   ['503', { status: 503 }, ['net.badstatus', 'net.badstatus']],
   ['an empty answer', { status: 204 }, ['net.nocontent', 'net.nocontent']],
-  // So slow that even a busy page notices the start of the answer.
+  // The answer arrives so slowly that even a busy page notices its start.
   ['a body cut short', { cutAfterBytes: 40_000, bytesPerSecond: 20_000 }, ['net.closed', 'net.closed']],
   ['no answer', { noAnswer: true }, ['net.timeout', 'net.timeout']],
   ['a redirect', { redirectToOrigin: '' }, []],

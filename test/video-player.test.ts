@@ -115,7 +115,7 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
 test.each([
   ['', '1'],
   ['html5_new_seeking=true', '1'],
-  // Without a display, only the sound plays.
+  // On a device without a display, only the sound plays.
   ['', '0'],
 ])(
   'a stream that has been live for hours tells its own time: %s, display %s',

@@ -47,7 +47,7 @@ test('the keyboard alone chooses from menus, and dialogs and cards give it back'
   const press = async (...keys: string[]) => {
     for (const key of keys) {
       await page.keyboard.press(key);
-      // Whatever opens takes the focus a little later.
+      // A card or menu that opens takes the focus a little later.
       await letPageRun(page, 30);
     }
     return page.evaluate(describeFocus);

@@ -29,7 +29,10 @@ const tea: Ad = {
 const clock: Ad = { id: 'clock', title: 'A minute', clip: 'clock', duration: '00:01:00', isViewCounted: true };
 const rails: Ad = { id: 'rails', title: 'Slow Rails to the coast', clip: 'rails', duration: '00:00:08' };
 
-/** By the parameter "vpos", which the player adds to the address of the ad tag. */
+/**
+ * The ordinary ads, by the place in the video. The player adds that to the address of the ad tag, as the parameter
+ * "vpos".
+ */
 const adsByPosition: Record<string, Ad> = {
   preroll: tea,
   midroll: rails,

@@ -1,8 +1,8 @@
 import type { Answer } from '../answers';
 
 /**
- * The scripting interface that the ads toolkit loads. Unlike players for host pages, these play any file. They have the
- * same events.
+ * Stands in for the scripting interface that the ads toolkit loads. Its players play any media file by its address.
+ * Their events are those of players for host pages.
  */
 export const answerScriptingInterface = (): Answer => ({
   status: 200,

@@ -6,7 +6,10 @@ import { ChannelSession } from './channel-session';
 import { Tv } from './tv';
 import { makeTvPage } from './tv-page';
 
-/** Also used for texts that aren't JSON: browsers delay the start of plain text, to guess its type. */
+/**
+ * Status and type of most answers. The type is JSON even for other texts: browsers delay the start of plain text, to
+ * guess its type.
+ */
 const ok = { status: 200, type: 'application/json' };
 const answerJson = (content: unknown): Answer => ({ ...ok, body: JSON.stringify(content) });
 

@@ -117,7 +117,8 @@ export class DesktopChrome implements ControlsHost {
   /** Shows the controls. If `FirstBar` was there before them, they take over its state. */
   start(): void {
     const { api, classes, config } = this;
-    // Measured first: the insertions below would make the browser lay out everything for it.
+    // The player is measured before the insertions below: after them, the browser would have to lay out everything for
+    // it.
     this.placement.playerSize = api.getPlayerSize();
     const { waiting } = this;
     this.waiting = null;
@@ -138,7 +139,7 @@ export class DesktopChrome implements ControlsHost {
     if (firstBar) this.controlBar?.endFade();
     if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
     for (const element of Array.from(this.root.element.querySelectorAll<HTMLElement>(`[${UNREADY}]`))) {
-      // `FirstBar` has appeared since `layOutBars`. An element that is inserted again doesn't fade in.
+      // `FirstBar` has appeared since `layOutBars`. Inserts the element again, because it would fade in otherwise.
       if (firstBar) this.root.insertIntoPlayerLayer(element, Number(element.dataset.layer));
       element.removeAttribute(UNREADY);
     }
@@ -193,7 +194,7 @@ export class DesktopChrome implements ControlsHost {
     this.classes.showState(state, isRemote);
     this.updateBars();
     this.updateInfoBar();
-    // Last, because the error screen fills the room that the bars leave.
+    // Called after the rest, because the error screen fills the room that the bars leave.
     this.overlays.showError(state);
   }
 

@@ -57,7 +57,10 @@ export function selectElementText(element: Element): void {
   selection.addRange(range);
 }
 
-/** Also true where the browser refuses fullscreen: the viewer may try, and is told why it fails. */
+/**
+ * Whether the fullscreen button works. Also true if the browser refuses fullscreen: the viewer may try, and is told why
+ * it fails.
+ */
 export function canToggleFullscreen(api: PlayerModuleApi): boolean {
   const isAllowed = !getPlayerConfig(api).fullscreenDisabled && api.getPresentingPlayerType() !== PlayerTypes.Remote;
   return api.isFullscreen() || isAllowed;

@@ -48,7 +48,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
 
   /** With `followResize` the frame places the popup at its anchor, now and whenever the player changes its size. */
   showAnchored(anchor: HTMLElement | null, followResize = false): void {
-    // First, because this hides a popup that is still fading out, which resets `anchorElement`.
+    // Called before the rest, because this hides a popup that is still fading out, which resets `anchorElement`.
     this.fadeAnimation.show();
     this.anchorElement = anchor;
     if (followResize) {
@@ -90,7 +90,8 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
   }
 
   private endShow(): void {
-    // First, because this lets the frame show the button again: a hidden one can't take the focus.
+    // Called before `releaseAnchor`, because this lets the frame show the button again: a hidden one can't take the
+    // focus.
     this.setShown(false);
     this.releaseAnchor();
   }

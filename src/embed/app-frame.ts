@@ -20,7 +20,7 @@ Object.assign(frame, {
   allow: framePermissions,
   title: 'Zuvio video player',
   src: `${serviceProtocol}://${mainWebHost}/embed/${encodeURIComponent(videoID)}?${buildQuery()}`,
-  // Noted for the scripting interface, which loads later and reloads a silent frame.
+  // Notes the time for the scripting interface, which loads later and reloads a frame that stays silent.
   onload: () => {
     frame.dataset.loadedAt = String(performance.now());
   },

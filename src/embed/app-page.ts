@@ -54,7 +54,7 @@ let hasFailed = false;
 let isChoosing: boolean | undefined;
 /** Reports the last quality, once the player can't replace it any more. */
 let qualityCall: BridgeCall | undefined;
-/** Calls that wait for "ready", or for the end of the measurement. */
+/** Calls to the app that wait until `onPlayerReady` was called, or until the app ends the measurement. */
 const waitingCalls: BridgeCall[] = [];
 
 Object.assign(pageWindow, {
@@ -194,7 +194,7 @@ function callBridge(call: BridgeCall): void {
   try {
     call(page.injectedObject!);
   } catch (error) {
-    // Thrown later, so that the app still gets the other calls.
+    // The error is thrown in a later task, so that the app still gets the other calls.
     setTimeout(() => {
       throw error;
     });
@@ -206,7 +206,8 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
-  // In a web view without autoplay, the player waits in this state until the viewer starts it. The measurement goes on.
+  // In a web view without autoplay, the player waits in this state until the viewer starts it. The app's measurement
+  // goes on.
   if (state === stopped && !isStopped) return;
   // The waiting calls are from before the error, and outdated.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;

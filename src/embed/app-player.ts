@@ -122,7 +122,10 @@ export class AppPlayer {
     return this.methods;
   }
 
-  /** Sent to any origin: the message contains no secrets, and the frame checks who has sent it. */
+  /**
+   * Sends a message to the frame, whatever its origin: the message contains no secrets, and the frame checks who has
+   * sent it.
+   */
   private post(message: Pick<HostMessage, 'event' | 'func' | 'args'>): void {
     const text = JSON.stringify({ ...message, id: firstWidgetId, channel: widgetChannelName });
     this.frame.contentWindow?.postMessage(text, '*');

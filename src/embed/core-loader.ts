@@ -8,7 +8,7 @@ import { coreScripts } from './core-scripts';
 /** The previous release's core needs these scripts, too, but doesn't request them by itself. */
 const oldParts = ['media', 'streaming'];
 
-/** Of the script that holds this code. */
+/** Address of the script that contains this code. */
 const ownUrl = (document.currentScript as HTMLScriptElement | null)?.src ?? '';
 
 declare const BUILD_NAME: string | undefined;
@@ -53,7 +53,8 @@ const hasMark = (name: string) => Boolean(getPageGlobal(`zvlayers.${name}`));
 
 /** Loads all scripts at the same time, and calls back when the last one has arrived. */
 function loadAll(urls: string[], hasCome: (index: number) => boolean, onLoaded: () => void): void {
-  // The page's clock would count the wait for an early picture as a slow network.
+  // The network is judged by how long this script took to load. The time since the page's start would include the wait
+  // for an early picture.
   const patience = getLargeFilePatience(performance.getEntriesByName(ownUrl)[0]?.duration);
   const missing = new Set(urls);
   urls.forEach((url, i) => {

@@ -10,7 +10,7 @@ export class ElementMethods {
   lastError: unknown;
 
   wrap(element: PlayerElement, name: string): PlayerMethod | undefined {
-    // Read only once: without its player, the element has its own `addEventListener` again.
+    // The method is read only now: without its player, the element has its own `addEventListener` again.
     const method = element[name];
     if (typeof method !== 'function') return undefined;
     return (...args) => {

@@ -60,7 +60,8 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   if (frame.loading === 'lazy') return stop;
   // If the frame has loaded before this script, its "load" event is missed. That of the window follows later.
   window.addEventListener('load', onLoad);
-  // The network is back: the frame's page, or its script, has probably failed.
+  // If the network was down, the frame's page or script has probably failed. So the frame is reloaded when the browser
+  // is online again.
   window.addEventListener('online', onOnline);
   const now = performance.now();
   const waitedFor = now - Number(loadedAt ?? askedAt ?? now);

@@ -55,7 +55,8 @@ export class PlayerApiRelay extends Disposable {
       else this.earlyCommands.push(() => this.runCommand(method, args, origin));
     };
     this.subscribe('onReady', () => this.onPlayerReady());
-    // Subscribed first, so that the host page gets the new values before the event itself.
+    // These listeners come before those for the host page, so that the page gets the new values before the event
+    // itself.
     this.subscribeToUpdates();
     for (const event of earlyEventNames) this.passOn(event);
   }
@@ -70,7 +71,7 @@ export class PlayerApiRelay extends Disposable {
     // The player begins to play while it is created, when nobody can listen yet. So its first events are added now.
     for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
     for (const command of this.earlyCommands.splice(0)) command();
-    // Sent a moment later, because the player's first request for media is more urgent.
+    // The values are sent a moment later, because the player's first request for media is more urgent.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }
 
@@ -228,7 +229,7 @@ function isNetworkSlow(): boolean {
   const { readyState = 0 } = document.querySelector('video') ?? {};
   if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
   const scripts = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
-  // If only one of them is late, its server was busy.
+  // If only one script is late, its server was busy, and the network isn't slow.
   return scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
 }
 

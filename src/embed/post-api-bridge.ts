@@ -79,7 +79,7 @@ export class PlayerApiBridge extends Disposable {
   }
 
   private send(command: string, data?: NamedValues): void {
-    // After its listeners were removed, the player may still deliver an event.
+    // The player may deliver an event even after this object was disposed.
     if (!this.isDisposed()) this.channel.send(command, data);
   }
 

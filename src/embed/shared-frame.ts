@@ -57,7 +57,7 @@ export class SharedFrame {
   add(widget: FrameWidget): void {
     this.widgets.add(widget);
     this.newcomers.add(widget);
-    // Informed later, so that the page can add its listeners first.
+    // The new widget gets the messages in a later task, so that the page can add its listeners before.
     setGuardedTimeout(() => this.informNewcomers());
   }
 

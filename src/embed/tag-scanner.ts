@@ -34,7 +34,7 @@ const scanners: TagScanner[] = [
 /** Replaces all placeholders in the document by widgets. */
 export function scanPage(): void {
   for (const { kind, createWidget } of scanners) {
-    // Copied, because these lists change with the document, and each new widget removes its placeholder from it.
+    // Copies the lists, because they change with the document, and each new widget removes its placeholder from it.
     const elements = new Set([
       ...document.getElementsByTagName(`zv:${kind}`),
       ...document.getElementsByClassName(`zv-${kind}`),

@@ -101,8 +101,8 @@ export class WidgetConnection extends Disposable {
 
   private callFrame(): void {
     const { frame, widgetId: id } = this;
-    // Sent to any origin, because it contains no secrets. If the frame has another page, such as the browser's own for
-    // a blocked frame, each message to the service's origin alone would cause a warning.
+    // The message contains no secrets, so it is sent to any origin. If it were only for the service's, each message to
+    // another page, such as the browser's own for a blocked frame, would cause a warning.
     if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName }, '*');
   }
 

@@ -20,7 +20,7 @@ export function createWidgetFrame(
 ): HTMLIFrameElement {
   const frame = document.createElement('iframe');
   for (const attribute of placeholder.attributes) {
-    // Copied as a node: `setAttribute` refuses names such as "@click", which are allowed in HTML.
+    // Copies the attribute as a node: `setAttribute` refuses names such as "@click", which are allowed in HTML.
     if (attribute.value && attribute.value !== 'null') frame.setAttributeNode(attribute.cloneNode() as Attr);
   }
   frame.setAttribute('frameBorder', '0');

@@ -6,7 +6,7 @@ import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } 
 
 const anyOrigin = '*';
 
-/** Further listeners are ignored. */
+/** If more scripts than this listen, the others are ignored. */
 const maxListeners = 10;
 
 export type CommandHandler = (method: string, args: unknown[], origin: string) => void;

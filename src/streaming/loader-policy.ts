@@ -39,7 +39,10 @@ export class LoaderPolicy {
   postInterruptReadaheadSeconds = 0;
   /** After playback ran dry at low quality, appends wait until more than this many seconds have arrived. 0 is off. */
   lowQualityAppendHorizonSeconds = 6;
-  /** Seconds of buffered media that are kept when a better format replaces queued media. */
+  /**
+   * When a better format replaces fetched media, at least this many seconds must be ahead of playback once its first
+   * request has arrived.
+   */
   minUpgradeHealthSeconds = 10;
   /** The browser can't say which types its media source takes. That marks a weak device, whose buffers stay small. */
   noMediaSourceTypeCheck = false;

@@ -53,7 +53,7 @@ function canReuseMemory(): boolean {
 
 function takeMemory(size: number): ArrayBuffer {
   const reserved = Math.ceil(size / STEP) * STEP;
-  // Much larger memory is kept for larger media.
+  // Memory that is more than twice as large isn't used: larger media may need it.
   const isFitting = (length = 0) => length >= size && length <= 2 * reserved;
   const found = spare.find((entry) => isFitting(entry.deref()?.byteLength));
   spare = spare.filter((entry) => entry !== found);

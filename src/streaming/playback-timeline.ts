@@ -146,7 +146,10 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     else if (delayMs) this.delayedSeekTimer.start(delayMs);
   }
 
-  /** An infinite time means the live head. It is kept if the stream can find its head later. */
+  /**
+   * Whether the target can stay infinite, which means the live head. It can if the head is found later, during the
+   * seek.
+   */
   private keepsTarget(time: PlayerTime): boolean {
     const awaitsMetadata = this.isLiveByUrl() && !this.element?.getReadyState();
     return !Number.isFinite(time) && (this.videoData.isManifestless() || awaitsMetadata);
@@ -182,8 +185,8 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     const target = this.toMediaTime(this.targetTime);
     if (!loader) return Promise.resolve(target);
     if (Number.isFinite(target)) return loader.seek(target);
-    // This is a little past the start of the new media. The start itself may be in the old buffer, where the element
-    // would stay.
+    // The loader returns a time a little past the start of the new media: the start itself may be in the old buffer,
+    // where the element would stay.
     this.targetTime = this.toPlayerTime(loader.seekToLiveHead());
     loader.pendingHeadSeek = new ResolvablePromise();
     return loader.pendingHeadSeek.promise;

@@ -179,7 +179,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
       this.scheduler.requestHeaders(this.videoTrack, choice.video, isAtStart);
       this.scheduler.requestHeaders(this.audioTrack, choice.audio, isAtStart);
     }
-    // The listeners take their time, so this comes after the requests.
+    // Published after the requests were sent, because the listeners take their time.
     this.publishVideoFormatChange(choice);
     if (deferStart) {
       this.pauseLoader();

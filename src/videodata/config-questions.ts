@@ -156,7 +156,7 @@ export abstract class ConfigQuestions extends Disposable {
     if (isFirefox() && (!isEngineVersionAtLeast(47) || (isEngineVersionAtLeast(51) && !isEngineVersionAtLeast(52)))) {
       return false;
     }
-    // Only tested with `in`: reading the property would make the browser create the class.
+    // The property is only looked for: reading it would make the browser create the class.
     return 'AudioContext' in pageWindow || 'webkitAudioContext' in pageWindow;
   }
 

@@ -56,7 +56,7 @@ export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpR
     cver: args.cver ?? 'html5',
     width: window.innerWidth,
     height: window.innerHeight,
-    // Only ads send this: the id of the video that they interrupt.
+    // The id of the video that an ad interrupts. Only ads send it.
     content_v: undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
   });

@@ -80,7 +80,7 @@ export function renewManifest(record: VideoDataQuestions, { streams }: StreamMan
   for (const stream of loaded) {
     const newer = streams[stream.info.id];
     stream.urlFallback.replace(newer.urlFallback.primary);
-    // In a list of segments, each may have an address of its own.
+    // If the manifest lists segments, each may have an address of its own.
     if (stream instanceof SegmentListRepresentation) {
       const { index, initSourceUrl } = newer as SegmentListRepresentation;
       stream.index.segments = index.segments;

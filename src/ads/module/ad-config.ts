@@ -71,7 +71,7 @@ export class AdConfig {
 
   /** Times of the breaks in seconds, separated by commas: 0 before the video, -1 after it. */
   readonly adSlots = this.readText('ad_slots');
-  /** Times of additional breaks, which come whatever the other breaks do. */
+  /** Times of additional breaks, which don't depend on the other ones. */
   readonly independentBreakOffsets = this.readText('independent_break_offsets');
   /** How many breaks may be loaded ahead. */
   readonly midrollPrefetchSize = this.readNumber('midroll_prefetch_size');

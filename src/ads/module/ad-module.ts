@@ -40,7 +40,7 @@ import { resetPageCompanions } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
-/** Names the module in the player, and the hold by which playback waits for it. */
+/** Playback waits for the module under this name. */
 const MODULE_KEY = 'ad';
 
 /** Events of the player that the module passes on to the ads. */
@@ -69,7 +69,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   private companionTracker: CompanionEngageTracker | undefined;
 
   readonly adsContainer = this.registerDisposable(new VideoAdsContainer(this.application.config));
-  /** Kept when the video changes. */
+  /** Stays the same when the video changes. */
   readonly toolkit = this.registerDisposable(new AdToolkit(this));
 
   /** -1 before any ad, 1 while one plays, 0 after it. */
@@ -194,7 +194,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
     this.isPaused = this.isInterrupted = false;
     this.restoreAfterAd();
-    // Set only after `restoreAfterAd`, which brings the video back: the player starts its ads again if this is false.
+    // Set after `restoreAfterAd`, which brings the video back: if it were false by then, the player would start the ads
+    // again.
     this.created = false;
     removeElementClasses(rootView.element, ['ad-created']);
   }
@@ -224,7 +225,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!this.isInterrupted) this.isPaused = state.isPausedByViewer();
     this.isInterrupted = true;
     this.watch.start();
-    // A video that hasn't started or has ended needs no pause. The host gets its end only after the ads.
+    // A video that hasn't started or has ended needs no pause. The host is told of the end only after the ads.
     if (state.hasStateFlag(StateFlag.Unstarted | StateFlag.Ended)) return;
     commands.pausePlayback(PlayerTypes.Main);
     // The seek that led to the break may still be buffering, but under an ad the host should see the video as paused.

@@ -24,7 +24,7 @@ export class AdToolkit extends Disposable {
     super();
     const { config } = module.application;
     const wrapperLevels = config.experiments.getNumber('sdk_wrapper_levels_allowed');
-    // Set first, because the toolkit's parts read these settings when they are created.
+    // These settings come before the rest, because the toolkit's parts read them when they are created.
     Object.assign(adsSdkSettings, {
       embeddedInPlayer: true,
       servicePlayerMode: true,

@@ -14,7 +14,7 @@ const CHECK_MS = 1000;
  * delay the checks.
  */
 const MAX_SILENCE = 15;
-/** The same limit for checks that find no ad at all. Between two ads this may happen for a moment. */
+/** A break is given up after this many checks that find no ad. Between two ads, there may be none for a moment. */
 const MAX_ABSENCE = 2;
 
 /** Answers of ad servers. Each shows that the break is still loading. */

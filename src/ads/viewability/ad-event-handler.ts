@@ -84,7 +84,7 @@ export abstract class ViewabilityEventHandler {
     return { sv: VERSION, cb: state.mode, nas, msg, e: event && getAdEventId(event) };
   }
 
-  /** Doesn't reset the deltas: the next event reports them, too. */
+  /** Describes the ad between two events. The next event still reports all changes since the last one. */
   protected describeNow(ad: MeasuredAd, isPageVisible = false): ReportRecord {
     return buildReportRecord(ad, this.measurement.state, { hasDeltas: true, isPageVisible });
   }

@@ -1,4 +1,7 @@
-/** Each flag has a bit for the latest update, and one that stays set. 0 stands for none. */
+/**
+ * The bits of each flag: the first one is set if the flag applies at the latest update, the second one if it ever did.
+ * 0 means that there is no such bit.
+ */
 const flagBits = {
   vs: [1, 0],
   vw: [0, 1],

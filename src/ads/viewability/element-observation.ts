@@ -34,7 +34,7 @@ function getWholeShare({ width, height }: Size): number {
   return Math.max(0.75, 1 - 1 / Math.max(width, 1) - 1 / Math.max(height, 1));
 }
 
-/** `standalone/` adds other methods. */
+/** Ways to observe an element. The files in `standalone/` add others. */
 export const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
   nio: {
     startErrorCode: 152,
@@ -91,7 +91,7 @@ export class ElementObservation {
     this.stopObserving = undefined;
   }
 
-  /** Only the latest entry counts. */
+  /** Stores the values of the latest entry. */
   handleIntersectionEntries(entries: readonly IntersectionEntry[]): void {
     if (entries.length === 0) return;
     const latest = entries.reduce((best, entry) => (entry.time > best.time ? entry : best));
@@ -105,7 +105,7 @@ export class ElementObservation {
     this.intersection = isSeen ? shiftRect(visible, -bounds.left, -bounds.top) : emptyRect;
   }
 
-  /** Also changes the current state, so that the time until the next pass counts with these values. */
+  /** Stores how much of the element is visible. The time until the next measurement counts with these values. */
   setObservedExposure(exposure: number, screenShare: number): void {
     const { currentState } = this.owner;
     currentState.exposure = this.exposure = clamp(exposure, 0, 1);

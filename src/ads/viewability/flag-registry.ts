@@ -1,4 +1,4 @@
-/** A setting of the measurement. The first allowed value that is set stays. */
+/** A setting for how ads are measured. The first allowed value that is set stays. */
 export class Flag {
   value: number | undefined;
   isReportable = false;

@@ -31,7 +31,10 @@ export enum ElementKind {
   Overlay = 2,
 }
 
-/** The first of each of these events reports what has changed since the last report. Repeated ones don't. */
+/**
+ * When one of these events first occurs, it reports what has changed since the last report. Repeated ones leave that
+ * out.
+ */
 const onceOnlyEvents = [
   'firstquartile',
   'midpoint',
@@ -42,14 +45,14 @@ const onceOnlyEvents = [
   'viewable_impression',
 ];
 
-/** After so many milliseconds an ad counts as seen, however long it is. */
+/** An ad counts as seen after this many milliseconds, however long it is. */
 const LONG_VIEW = 15_000;
 const FULL_RUN = 2000;
 const KIND_CODE = 7;
 
 export interface AdPlace {
   readonly element?: Element;
-  /** Start of the measurement, if it has already started. */
+  /** When the ad began to be measured, if it already has. */
   readonly startTime?: number;
 }
 
@@ -142,7 +145,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     return this.stats.getHiddenTime(now, !this.state.isPageSeenVisible && this.playState === PlayState.Playing);
   }
 
-  // An update of the measurement
+  // Updating the values
 
   override updateExposure(observation: Observation<VideoState>): void {
     const extra = { ...this.getVideoState(), ...observation.extra };

@@ -41,7 +41,7 @@ const updateGeometric: UpdateElement = (ad, { measurement, now, isHidden, viewpo
   ad.updateExposure({ viewport, now, isHidden, isConservative: false, isMeasurable: true });
 };
 
-/** `standalone/` adds the other methods. */
+/** How an ad is measured by each method. The files in `standalone/` add further methods. */
 export const updatesByMethod: Partial<Record<MeasurementMethod, UpdateElement>> = {
   geo: updateGeometric,
   nio: updateObserved,

@@ -4,7 +4,7 @@ import { PageGeometry } from './page-geometry';
 import { ViewabilityState } from './viewability-state';
 import { ViewabilityTracker } from './viewability-tracker';
 
-/** The measurement of one page. Its parts reach each other through it. */
+/** Measures how much of the page's ads is seen. The parts use each other through this object. */
 export class Measurement {
   readonly state = new ViewabilityState();
   readonly geometry = new PageGeometry(this);

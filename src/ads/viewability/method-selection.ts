@@ -54,8 +54,8 @@ export class MethodSelection {
   }
 
   /**
-   * Tries the browser's IntersectionObserver, the only method left if the page can't be read. If it fails, too, the
-   * measurement ends.
+   * Tries the browser's IntersectionObserver, the only method left if the page can't be read. If it fails, too, no ads
+   * are measured.
    */
   probeMeasurementMethods(): void {
     const { state, tracker } = this.measurement;

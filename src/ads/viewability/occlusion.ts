@@ -33,7 +33,7 @@ export function isInFrameChain(start: Element, target: Element): boolean {
       current = next;
     }
   } catch {
-    // The frame around it belongs to another site.
+    // The document is in a frame of another site, whose elements can't be read.
   }
   return false;
 }

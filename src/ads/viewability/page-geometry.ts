@@ -28,7 +28,7 @@ export class PageGeometry {
     const { methods, state } = this.measurement;
     if (methods.environments?.update) return methods.environments.viewportSize;
     if (!state.isFrameDataMode) {
-      // In a frame of another site, reading the size would fail at every pass.
+      // If another site's page is around this frame, the size can't be read, and each try would fail.
       return state.isInIframe ? unreadableSize : getWindowSize(true, window, this.usesInnerSize);
     }
     const { width, height } = state.frameViewport ? getRectSize(state.frameViewport) : { width: 0, height: 0 };

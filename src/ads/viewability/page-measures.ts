@@ -12,7 +12,7 @@ export function isReadableSize(size: Size | undefined): size is Size {
 
 let firstLook: number | undefined;
 
-/** The clock of the measurement: whole milliseconds since the first call. */
+/** The clock for all times in this folder: whole milliseconds since the first call. */
 export const getMeasurementTime = () => Math.round(performance.now() - (firstLook ??= performance.now()));
 
 /** Lists width and height for reports. Returns undefined if the size can't be read. */

@@ -19,7 +19,7 @@ export class QuartileRecords {
     this.snapshots[index] = snapshot;
   }
 
-  /** Later updates count for the next quarter. */
+  /** Begins the statistics of this quarter, to which the next updates are added. */
   beginQuartile(index: number): void {
     while (this.stats.length <= index) this.stats.push(new ViewabilityStats());
   }

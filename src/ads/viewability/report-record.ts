@@ -16,15 +16,15 @@ const quartileIndexes: Partial<Record<AdEventName, number>> = {
   complete: 3,
 };
 
-/** Pixels that hit tests keep from an ad's right and bottom edges. */
+/** Hit tests stay this many pixels away from an ad's right and bottom edges. */
 export const HIT_TEST_INSET = 2;
 
 const HALF_DURATION = 'fully_viewable_audible_half_duration_impression';
 
 interface ReportOptions {
-  /** Adds what has changed since the last report with deltas. */
+  /** Whether the report contains what has changed since the last one with `resetsDeltas`. */
   readonly hasDeltas?: boolean;
-  /** Resets the deltas, so that the next report starts from here. */
+  /** Whether changes are counted anew from this report on. */
   readonly resetsDeltas?: boolean;
   readonly isPageVisible: boolean;
   readonly quartileIndex?: number;

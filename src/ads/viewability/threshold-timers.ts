@@ -1,4 +1,4 @@
-/** Adds up for how long a condition was true. */
+/** Measures for how long a condition was true, in total and without a break. */
 export class ThresholdTimer {
   total = 0;
   sinceReport = 0;

@@ -12,7 +12,7 @@ import { getPageVisibilityCode } from './page-measures';
 import type { ReportStrings } from './report-tables';
 import { type AdsToolkit, ToolkitEventHandler } from './toolkit-event-handler';
 
-/** Connects the toolkit to the measurement. The slow parts are created only at an ad's first event. */
+/** Lets the ads toolkit measure how much of its ads is seen. The slow parts are created only at an ad's first event. */
 export class ToolkitMeasurement implements ViewabilityMeasurement {
   private handler: ToolkitEventHandler | undefined;
   private experimentIds: readonly number[] = [];
@@ -34,7 +34,7 @@ export class ToolkitMeasurement implements ViewabilityMeasurement {
     return new ToolkitEventHandler(toolkit);
   }
 
-  /** `mode`: the letter for reports that shows who uses the measurement. */
+  /** `mode`: a letter that reports contain, see `ViewabilityState`. */
   setMode(mode: string): void {
     this.mode = mode;
     this.describeUser();
@@ -56,7 +56,7 @@ export class ToolkitMeasurement implements ViewabilityMeasurement {
     return this.getHandler().handleAdViewabilityEvent(queryId, options, eventName);
   }
 
-  /** Ends the measurement of an ad that may have ended without an event. */
+  /** Stops measuring this ad. Needed for ads that end without an event. */
   releaseAd(queryId: string): void {
     this.handler?.releaseAd(queryId);
   }
@@ -74,7 +74,9 @@ function raiseImpression(name: AdEventName, queryId: string, report: string): vo
 
 let measurement: ToolkitMeasurement | undefined;
 
-/** Starts the measurement of the toolkit's ads. The bridge for ads of the page uses the mode "b". */
+/**
+ * Starts to measure the toolkit's ads. The ads bridge calls this with the mode "b", for ads that the page itself shows.
+ */
 export function startViewability(mode?: string, Measurement = ToolkitMeasurement): ToolkitMeasurement {
   if (!measurement) {
     measurement = new Measurement();

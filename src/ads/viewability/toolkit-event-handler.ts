@@ -5,7 +5,7 @@ import { type AdCriteria, type AdPlace, MeasuredAd, type VideoState } from './me
 import { serializeFullReport } from './report-tables';
 import { DENSE_TIMER } from './viewability-state';
 
-/** What the measurement needs from the ads toolkit. */
+/** What this folder needs from the ads toolkit. */
 export interface AdsToolkit {
   readonly isTvOrConsole: boolean;
   /** The returned state has its times in seconds. */
@@ -34,7 +34,7 @@ function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): VideoState {
 const toMilliseconds = (seconds: number | undefined) =>
   seconds !== undefined && seconds > 0 ? Math.floor(1000 * seconds) : seconds;
 
-/** Measures the ads of the toolkit, and reports their impressions to it. */
+/** Measures how much of the toolkit's ads is seen, and reports impressions to the toolkit. */
 export class ToolkitEventHandler extends ViewabilityEventHandler {
   constructor(private readonly toolkit: AdsToolkit) {
     super(toolkit.isTvOrConsole);
@@ -70,7 +70,7 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     ad.sdkName = this.getSdkLetter();
     ad.onUpdate = () => this.afterUpdate(ad);
     tracker.add(ad);
-    // For the page's first ad, the method isn't known yet. The tracker then starts at the ad's first event.
+    // For the page's first ad, it isn't known yet how to measure. The tracker then starts at the ad's first event.
     if (methods.isInitialized && !state.obstacle) tracker.startTracker();
     return ad;
   }
@@ -93,7 +93,7 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     }
   }
 
-  /** Ends the measurement of an ad that may have ended without an event. */
+  /** Stops measuring this ad. Needed for ads that end without an event. */
   releaseAd(queryId: string): void {
     const ad = this.measurement.tracker.find((other) => other.queryId === queryId);
     if (ad) this.removeTrackedAd(ad);

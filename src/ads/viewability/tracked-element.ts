@@ -114,14 +114,14 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
     this.setPosition(this.element ? findPagePosition(this.element, target) : emptyRect);
   }
 
-  /** Ends everything that observes the element. */
+  /** Stops observing the element. */
   detachElementObserver(): void {
     this.observation.stop();
     this.source?.dispose();
     this.source = undefined;
   }
 
-  // An update of the measurement
+  // Updating the values
 
   updateExposure(observation: Observation<Extra>): void {
     const { viewport, now, isHidden, isConservative, isMeasurable, extra } = observation;

@@ -3,7 +3,7 @@ import { FlagRegistry } from './flag-registry';
 import { isFramedByOthers } from './page-measures';
 import type { Rect, Size } from './rectangles';
 
-/** How the measurement finds out what is visible. */
+/** How an ad is measured: where the values come from that say how much of it is visible. */
 export type MeasurementMethod =
   /** The element's position in the top window */
   | 'geo'
@@ -44,7 +44,7 @@ type StateFlagName = (typeof stateFlags)[number][0];
 /** Why nothing can be measured: no method works ("i"), or the browser doesn't report the page's visibility ("pv"). */
 type Obstacle = 'i' | 'pv';
 
-/** Identifies a measurement if several frames share one observer. */
+/** Identifies this frame in messages, because several frames may share one observer. */
 export interface FrameIdentity {
   readonly number: number;
   readonly text: string;
@@ -53,7 +53,7 @@ export interface FrameIdentity {
 /** The timer mode in which every element is measured five times a second. */
 export const DENSE_TIMER = 79463069;
 
-/** What all parts of the measurement know of the page. Times are from `getMeasurementTime`, or -1 if not set. */
+/** What is known about the page on which ads are measured. Times are from `getMeasurementTime`, or -1 if not set. */
 export class ViewabilityState {
   /** Whether a window around this one belongs to another site. */
   isInIframe = isFramedByOthers();
@@ -62,9 +62,7 @@ export class ViewabilityState {
   readonly flags = new FlagRegistry<StateFlagName>();
   /** 3 for ads in videos. */
   clientKind = 0;
-  /**
-   * A letter for reports that shows who uses the measurement. "b" stands for a page that uses the player's ads bridge.
-   */
+  /** A letter that reports contain. "b" stands for a page that shows ads itself, through the player's ads bridge. */
   mode = 'j';
   timerMode = 0;
   obstacle: Obstacle | undefined;

@@ -12,7 +12,9 @@ const TIMER_ERROR = 143;
 const VISIBILITY_ERROR = 142;
 const WINDOW_EVENT_INTERVAL = 100;
 
-/** Returns the milliseconds until the next pass. They are few at first and after an ad's start, later a second. */
+/**
+ * Returns the milliseconds until the ads are measured again: up to 500 at first and after an ad's start, later 1000.
+ */
 export function measurementPeriod(state: ViewabilityState, now = getMeasurementTime()): number {
   if (state.timerMode === DENSE_TIMER) return 200;
   const getAge = (since: number) => (since === -1 ? -1 : now - since);

@@ -8,7 +8,7 @@ import { getKetraIdOrOverride, getWafrelIdOrOverride, KetraError } from './adver
 import { buildPageContextParams } from './browser-environment';
 
 const PING_INTERVAL = 30 * 60_000;
-/** Sent if the page's size can't be read. */
+/** The size that is sent if the page's size can't be read. */
 const UNKNOWN_SIZE = -12245933;
 const visibilityNumbers: Record<string, number> = { visible: 1, hidden: 2, prerender: 3, preview: 4, unloaded: 5 };
 

@@ -109,7 +109,8 @@ export class MouseMoveMonitor extends Disposable {
     const { x, y } = this.position!;
     const distance = Math.hypot(x - this.lastPosition!.x, y - this.lastPosition!.y);
     const speed = distance / (now - this.lastTime);
-    // After a standstill, this divides by 0: any movement counts as a change, but no movement (NaN) doesn't.
+    // If the mouse stood still before, `lastSpeed` is 0. Then any movement counts as a change, but standing still
+    // doesn't: 0 / 0 is NaN.
     const changed = Math.abs((speed - this.lastSpeed) / this.lastSpeed) > 0.5;
     this.speedChanges[this.changeIndex] = changed ? 1 : 0;
     if (this.speedChanges.reduce((sum, change) => sum + change, 0) >= 3) this.callback();

@@ -7,7 +7,7 @@ export interface DisposableLike {
 export class Disposable implements DisposableLike {
   private disposed = false;
   private partOf: Disposable | undefined;
-  /** Released together with this object. */
+  /** Objects that are released together with this one, and callbacks to run then. */
   private owned: Set<DisposableLike | (() => void)> | undefined;
 
   /** Releases the object. Later calls do nothing. */

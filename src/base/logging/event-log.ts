@@ -100,7 +100,7 @@ export class EventLogBatcher {
     const groups = getQueue()[endpoint] ?? {};
     for (const token of Object.keys(groups)) {
       const payloads = groups[token];
-      // Removed before it is sent: a payload that can't be sent must not block all later ones.
+      // The group leaves the queue before it is sent: a payload that can't be sent must not block all later ones.
       delete groups[token];
       stats.dispatchedEventCount = (stats.dispatchedEventCount ?? 0) + payloads.length;
       const context = buildCorewireContext(client);

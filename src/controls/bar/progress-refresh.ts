@@ -47,7 +47,7 @@ export class ProgressRefresh extends Disposable {
    */
   update(): void {
     const isShown = this.areControlsShown();
-    // First, because this reads the video's length, on which `isMovementVisible` depends.
+    // Called before the rest, because this reads the video's length, on which `isMovementVisible` depends.
     if (isShown) this.refresh();
     const usesFrames = isShown && this.isMovementVisible();
     if (!usesFrames) {

@@ -85,7 +85,7 @@ export class FullscreenButton extends ControlButton {
     const { screen, outerWidth, outerHeight, innerWidth, innerHeight } = window;
     if (!screen || !outerWidth || !outerHeight) return;
     const [shorter, longer] = sort(Math.max(outerWidth, innerWidth), Math.max(outerHeight, innerHeight));
-    // Sorted, because some screens report the sides of the other orientation.
+    // The sides are sorted by length, because some screens report those of the other orientation.
     const [screenShorter, screenLonger] = sort(screen.width, screen.height);
     if (shorter < FILLED_SHARE * screenShorter && longer < FILLED_SHARE * screenLonger) this.showNotice();
   }

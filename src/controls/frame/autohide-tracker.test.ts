@@ -70,7 +70,7 @@ test('a moving pointer calls the controls, a resting one lets them go', () => {
   vi.advanceTimersByTime(2000);
   mouse('mousemove', root);
   vi.advanceTimersByTime(2000);
-  // The same position again: the page has moved, not the pointer.
+  // The pointer has the same position as before, so the page has moved, not the pointer.
   mouse('mousemove', root, { clientX: x });
   expect(isHidden).toBe(false);
   vi.advanceTimersByTime(1000);

@@ -48,7 +48,7 @@ export class LateMenus extends Disposable {
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
   /** Active while a menu is awaited. */
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
-  /** The place of the button that was pressed for the appearing menu. */
+  /** Where the button is that opened the menu. Presses there are ignored while the menu fades in. */
   private pressedPlace: DOMRect | undefined;
   /** The element that got the focus when the awaited menu opened. */
   private firstFocus: Element | null = null;
@@ -120,7 +120,7 @@ export class LateMenus extends Disposable {
     }
     this.wish = { opener, open };
     this.keysPatience.start();
-    // Registered last, so that modules can add their rows before the menu opens.
+    // Registered after the modules' listeners, so that modules can add their rows before the menu opens.
     this.wishKey = this.playerEvents.listen('menusready', () => this.grantWish());
     if (opener) opener.setAttribute('aria-busy', 'true');
     else this.patience.start();
@@ -148,7 +148,7 @@ export class LateMenus extends Disposable {
     this.takeBack();
     // The button is hidden if the player has become too small for its menu.
     if (!wish || wish.opener?.offsetParent === null) return;
-    // Measured first, because the menu may hide the button and show one of its own in its place.
+    // The button is measured before the menu opens, because the menu may hide it and show one of its own in its place.
     this.pressedPlace = wish.opener?.getBoundingClientRect();
     wish.open(this.find()!);
     this.firstFocus = document.activeElement;

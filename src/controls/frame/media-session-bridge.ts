@@ -52,7 +52,7 @@ export class MediaSessionBridge extends Disposable {
       artist: videoData?.author,
       artwork: picture ? [{ src: picture, sizes: '320x180' }] : [],
     };
-    // Set only if changed, because browsers fetch the picture each time.
+    // Metadata that haven't changed aren't set again, because browsers fetch the picture each time.
     const description = JSON.stringify(metadata);
     if (description !== this.description) this.session.metadata = new MediaMetadata(metadata);
     this.description = description;

@@ -32,9 +32,9 @@ const pictureClasses = ['html5-video-container', 'zvp-player-content', 'html5-en
 /** Clicks on these elements or anything in them count as clicks on the picture. */
 const PICTURE_OVERLAYS =
   '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse, .caption-window';
-/** Counts as picture, too, except for its links and buttons. */
+/** Clicks on this panel count as clicks on the picture, except for those on its links and buttons. */
 const PANELS = '.zvp-pause-overlay';
-/** While a temporary error is shown, its screen counts as picture, too: a click tries again. */
+/** While a temporary error is shown, clicks on the error screen count, too: they make the player try again. */
 const PANELS_ON_ERROR = `${PANELS}, .zvp-error`;
 const PRESSABLE = 'a, button';
 

@@ -56,7 +56,7 @@ export class PictureOverlays extends Disposable {
       if (!isWanted || isWanted(getPlayerConfig(api))) host.addToLayer(layer, make(host));
     }
     this.unmuteButton = host.addToLayer(Layer.UnmuteButton, new UnmuteButton(api));
-    // Created after the spinner, so that the slate covers it.
+    // The slate is created after the spinner, so that it covers the spinner.
     this.offlineSlate = this.registerDisposable(new OfflineSlateOwner(api));
     const config = getPlayerConfig(api);
     if (config.isEmbeddedPage() && config.showRelatedVideos) {

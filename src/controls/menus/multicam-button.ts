@@ -45,7 +45,7 @@ export class MulticamButton extends ControlButton {
     const videoData = api.getVideoData();
     const state = getPresentingPlayerState(api);
     const isRunning = state.isEffectivelyPlaying() || state.hasStateFlag(StateFlag.Paused);
-    // Hidden while a TV plays the video: it always shows the first camera.
+    // A TV always shows the first camera, so the button is hidden while a TV plays the video.
     const isHere = api.getPresentingPlayerType() !== PlayerTypes.Remote;
     this.setComponentVisible(isRunning && isHere && Boolean(videoData?.multifeedMetadataList.length));
     if (this.visible) {

@@ -110,7 +110,7 @@ export class PlaylistMenu extends PopupMenu {
     const subtitle = getLocalizedMessage(author ? 'ZVP_PLAYLIST_AUTHOR_AND_POSITION' : 'ZVP_PLAYLIST_POSITION', {
       CURRENT_POSITION: index + 1,
       PLAYLIST_LENGTH: length,
-      // Isolated, because a name in Hebrew or Arabic would change the order of the numbers after it.
+      // These characters isolate the name: in Hebrew or Arabic, it would change the order of the numbers after it.
       AUTHOR: `\u2068${author}\u2069`,
     });
     this.update({

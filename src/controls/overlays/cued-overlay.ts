@@ -77,7 +77,7 @@ export class CuedThumbnailOverlay extends PlayerElement {
       this.describeVideo(!isBare);
     } else {
       this.fade.hide();
-      // Without a fade if the picture is already moving: nothing may cover it.
+      // If the picture is already moving, the poster disappears without a fade, because nothing may cover the video.
       if (!state.hasStateFlag(StateFlag.Buffering)) this.fade.stop();
     }
   }
@@ -85,7 +85,7 @@ export class CuedThumbnailOverlay extends PlayerElement {
   private showPlayButton(shown: boolean): void {
     if (!this.playButton) {
       this.playButton = this.registerDisposable(new LargePlayButton(this.config, this.firstVideo));
-      // Between the poster and the video's length.
+      // The button's place is between the poster and the video's length.
       this.playButton.attachTo(this.element, 1);
     }
     this.playButton.setComponentVisible(shown);

@@ -92,7 +92,7 @@ export class ErrorScreen extends PlayerElement {
       this.tvStatic = this.registerDisposable(new TvStaticNoise());
       this.tvStatic.attachTo(this.element, 0);
     } catch {
-      // Without the noise, the text alone is enough.
+      // The noise can't be drawn. The error's text is enough.
     }
   }
 

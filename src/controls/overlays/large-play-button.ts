@@ -24,7 +24,7 @@ export class LargePlayButton extends UiElement {
         ? makeColouredIcon()
         : [config.isHouseBrandPlayer ? makeHouseBrandPlayIcon() : makeLargePlayIcon()],
     });
-    // Not set in the template: there, a `color` from outside could contain more than a colour.
+    // The colour comes from outside, so it isn't set in the template: there, it could contain other styles, too.
     const disc = this.namedElements[COLOURED_DISC];
     if (disc) disc.style.backgroundColor = color;
     this.namedElements[COLOURED_BADGE]?.setAttribute('fill', color);

@@ -108,7 +108,7 @@ test.each([
   [640, 360, false, 137.5],
   [740, 360, false, 128.4],
   [1280, 720, true, 284],
-  // Without tiles, because they would cover the middle of the picture or the title.
+  // There are no tiles, because they would cover the middle of the picture or the title.
   [600, 300, false, undefined],
   [740, 360, true, undefined],
   [360, 640, false, undefined],

@@ -21,7 +21,7 @@ import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const FADE_MS = 100;
 const GAP = 8;
-/** So many pixels below the middle of the picture stay free: viewers who have paused there click there again. */
+/** Pixels below the middle of the picture that stay free: viewers who have paused there click there again. */
 const FREE_BELOW_MIDDLE = 24;
 /** The narrowest tile whose text can be read, as a share of the usual width. */
 const SMALLEST_SHARE = 0.55;

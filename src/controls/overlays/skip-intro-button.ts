@@ -62,7 +62,7 @@ export class SkipIntroButton extends PopupMenu {
   }
 
   private offer(): void {
-    // Not during an ad, in which the viewer can't seek.
+    // During an ad, the viewer can't seek, so the button doesn't appear.
     if (this.api.getPresentingPlayerType() === PlayerTypes.Ad) return;
     this.showAnchored(null);
     this.hideTimer.start();

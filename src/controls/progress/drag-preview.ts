@@ -54,7 +54,7 @@ export abstract class DragPreview extends PlayerElement {
   private start(): void {
     const storyboard = this.api.getVideoData()?.getStoryboard();
     if (!storyboard?.levels.length) return;
-    // First, because this ends a preview that is still fading out.
+    // Called before the rest, because this ends a preview that is still fading out.
     this.fade.show(SHOW_DELAY_MS);
     if (storyboard === this.storyboard) return;
     this.stop();

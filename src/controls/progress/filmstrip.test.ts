@@ -87,7 +87,7 @@ test('the lens, the strip and the large picture show the moment that is sought',
       .map((thumbnail): [number, number] => [getShownSecond(thumbnail), new DOMMatrix(thumbnail.style.transform).e])
       .sort(([a], [b]) => a - b);
     const [[firstSecond, firstX]] = places;
-    // Side by side, without a gap.
+    // The pictures lie side by side, without a gap.
     expect(places).toEqual(places.map((_, i) => [firstSecond + i, firstX + 69 * i]));
     const middle = places.filter(([, x]) => x <= 320).pop();
     expect(middle?.[0]).toBe(seconds);

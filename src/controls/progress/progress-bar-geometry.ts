@@ -66,7 +66,7 @@ export class ProgressBarGeometry {
     return this.bigMode ? MAX_PULL_BIG : MAX_PULL;
   }
 
-  /** `pullHeight` as a share of the maximum. */
+  /** How far the viewer has pulled the bar up, from 0 to 1. */
   get pulledShare(): number {
     return this.pullHeight / this.maxPull;
   }

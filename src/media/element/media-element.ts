@@ -131,7 +131,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     return this.source;
   }
 
-  /** If both handles have the same address, the old one stays. */
+  /** If the new handle has the same address as the old one, the old one stays. */
   replaceSource(handle: SourceUrlHandle | null): void {
     if (this.source && handle && this.source.url === handle.url) return;
     this.source?.dispose();

@@ -107,7 +107,8 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   }
 
   /**
-   * Also true for the last segment of a live stream that has ended: it may have been requested before that was known.
+   * Whether the stream ends with this piece. The last segment of a live stream may have been requested before it was
+   * known to be the last.
    */
   override isEndOfStream(fragment: FragmentInfo): boolean {
     const isLast = fragment.endsSegment && fragment.sequenceNumber === this.index.getLastSegmentNumber();

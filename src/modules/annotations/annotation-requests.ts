@@ -61,7 +61,7 @@ export class AnnotationRequests extends Disposable {
     const url = getServiceUrl(this.api.getVideoData());
     if (!url) return;
     const options: RequestOptions = {
-      // Other formats would parse the answer as a record, but it is an XML document.
+      // The answer is an XML document, which the other formats would parse as a record.
       format: 'RAW',
       method: 'POST',
       withCredentials: true,

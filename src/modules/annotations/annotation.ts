@@ -37,7 +37,7 @@ export interface AnnotationRegion {
   readonly y: number;
   readonly w: number;
   readonly h: number;
-  /** Time in seconds. */
+  /** When the annotation is at this place, in seconds of the video. */
   readonly t: number;
   /** Annotations with higher numbers are in front. */
   readonly d: number;

@@ -98,7 +98,10 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     setElementClass(this.root.element, 'iv-module-loaded', false);
   }
 
-  /** Removes annotations even if the module was never loaded: editing pages add theirs without that. */
+  /**
+   * Also removes the annotations of a module that was never loaded: pages on which creators edit add some without
+   * loading it.
+   */
   protected override releaseResources(): void {
     this.removeAnnotations();
     super.releaseResources();
@@ -117,7 +120,9 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.raiseTeaserEvent();
   }
 
-  /** Also called before the module has loaded, as editing pages add annotations without that. */
+  /**
+   * Called even if the module hasn't loaded, because pages on which creators edit add annotations without loading it.
+   */
   private updateVisibility(state: PlayerState): void {
     const isShown = !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
     this.playerContent.setComponentVisible(isShown);

@@ -46,7 +46,7 @@ test.each([
   ['after a second', () => void vi.advanceTimersByTime(1000)],
 ])('whoever waits for the reports goes on once, %s', (_when, finish) => {
   const callback = vi.fn();
-  // This player sends no "engage" pings, so that report ends at once.
+  // This player sends no "engage" pings, so nothing waits for them.
   logger.logAnnotationClicked('a-id=x', callback, {}, [], 5);
   expect(callback).not.toHaveBeenCalled();
   finish();

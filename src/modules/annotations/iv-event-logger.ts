@@ -136,7 +136,7 @@ export class IvEventLogger {
     engageType?: number,
   ): void {
     const track = callback ? runAfterAll(callback, CALLBACK_LIMIT) : () => undefined;
-    // Registered first: the callback runs as soon as all registered requests have ended.
+    // Registered before the pings are sent: if they ended first, the callback would run without waiting for this event.
     const onEventSent = track();
     for (const url of urls) sendPing(url, track());
     if (engageType) this.api.sendVideoStatsEngageEvent(engageType, track());

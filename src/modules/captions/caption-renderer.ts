@@ -22,7 +22,9 @@ import type { DisplaySettings } from './windows/display-settings';
 import { PaintOnCaptionWindow } from './windows/paint-on-window';
 import { RollUpCaptionWindow } from './windows/roll-up-window';
 
-/** At once. Browsers take a minute to lay out a thousand, which would hide each other. */
+/**
+ * At most this many windows show at once. Browsers take a minute to lay out a thousand, which would hide each other.
+ */
 const MAX_WINDOWS = 200;
 
 const windowClasses = {
@@ -116,7 +118,7 @@ export class CaptionRenderer extends Disposable {
   private keepWindowsApart(): void {
     const windows = Array.from(this.windows.values());
     const placed = windows.filter((window) => window.hasOwnPlace());
-    // Without neighbours, this only keeps the windows inside the player when the bars push them.
+    // With an empty list, this only keeps the windows inside the player when the bars push them.
     for (const window of placed) window.standClearOf([]);
     for (const window of windows) {
       if (placed.includes(window)) continue;

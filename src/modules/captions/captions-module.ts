@@ -232,7 +232,7 @@ export class CaptionsModule extends PlayerModule {
     return this.loaded ? this.choice.getOptionalTrack() : null;
   }
 
-  /** First called as soon as the formats of the playback are known. */
+  /** Called when the audio format changes, even if the track stays the same. */
   private onAudioTrackChange(): void {
     const { choice } = this;
     const former = choice.audioTrack;

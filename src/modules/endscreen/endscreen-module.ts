@@ -90,7 +90,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
       const areBarsKnown = getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected;
       if (this.isStyled && areBarsKnown) this.load();
     }
-    // If the viewer jumps to the last seconds, their picture loads first.
+    // If the viewer jumps to the last seconds, the picture there loads before the end screen.
     else
       this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.create(), PICTURE_PATIENCE));
   }

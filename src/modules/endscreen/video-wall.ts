@@ -67,7 +67,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
   private videoData: VideoData | null = null;
   /** Id of the playback after which the viewer wants no next video. */
   private cancelledNonce = '';
-  /** Whether the viewer has asked for automatic playback since then. */
+  /** Whether the viewer has asked for automatic playback after cancelling the next video. */
   private isAutonavRequested = false;
   private wasAutoplayShown = false;
 

@@ -49,7 +49,8 @@ export class RemoteCaptions extends Disposable {
     const { api, proxy } = this;
     if (this.isLoading || !this.isMainVideoRemote()) return;
     if (proxy.state === ProxyState.Reconnecting) {
-      // The choice is lost. When the connection is back, the player takes over the screen's track.
+      // The connection is interrupted, so the viewer's choice is lost. When it is back, the player takes over the
+      // screen's track.
       this.trackData = undefined;
       return;
     }

@@ -243,7 +243,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     super.load();
     this.presentingState = new PlayerState();
     this.currentTime = proxy.getContext().getCurrentTime();
-    // Done first, because the player's other parts ask for the state of the application.
+    // This state comes before the rest, because the player's other parts ask for it.
     api.application.states.setAppState(AppStates.Remote);
     this.controller = new RemotePlayerController(this, api, proxy);
     const { events } = api.application;

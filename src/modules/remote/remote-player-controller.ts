@@ -87,7 +87,7 @@ export class RemotePlayerController extends Disposable {
   private listenToPlayer(): void {
     const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
     playerEvents.listen('videoplayerreset', () => {
-      // The host has loaded another video before the timer could.
+      // The host has loaded another video, so nothing may follow the end of the last one.
       this.endTimer.stop();
       this.followQueue();
       // The old value belonged to another video.

@@ -1,6 +1,6 @@
 // Names of the API's methods. Host pages call the methods by these names.
 
-/** Any page may call these. Host pages rely on the names. */
+/** Any page may call these methods. Host pages rely on the names. */
 export const externalNames = [
   'cueVideoById',
   'loadVideoById',
@@ -62,7 +62,7 @@ export const externalNames = [
   'setSphericalProperties',
 ] as const;
 
-/** Only pages of trusted origins may call these from another window. */
+/** Only pages of trusted origins may call these methods from another window. */
 export const internalNames = [
   'getInternalApiInterface',
   'getAdState',
@@ -78,8 +78,8 @@ export const internalNames = [
 ] as const;
 
 /**
- * These give more access to the player than a host page may have. From other windows only trusted origins may call
- * them, but every page of the service finds them on the player's element.
+ * These methods give more access to the player than a host page may have. From other windows only trusted origins may
+ * call them, but every page of the service finds them on the player's element.
  */
 export const fullApiNames = [
   'getPresentingPlayerType',

@@ -154,7 +154,7 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   setAudioTrack(track: AudioTrack): void {
-    // Another audio track may need captions, so their module should load.
+    // Another audio track may need captions, so this lets the captions module load.
     this.noteInterest('captions');
     if (this.isOnSecondScreen()) {
       this.application.modules.slots.remote?.sendControlCommand('control_set_audio_track', track);
@@ -388,7 +388,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.setControlsHidden(true);
   }
 
-  /** Also applies to controls that load later. */
+  /** Hides or shows the controls, even if they load later. */
   private setControlsHidden(hidden: boolean): void {
     this.application.modules.controlsHidden = hidden;
     getPlayerChrome(this)?.setControlsAllowed(!hidden);

@@ -471,7 +471,7 @@ export class PublicApiMethods extends Disposable {
       player.finishStatsReporter();
       player.progress.cancelProgressCheck();
     }
-    // A page may call this and stay.
+    // Reset at once, because a page may call this method and stay.
     visibility.isPageLeft = false;
   }
 

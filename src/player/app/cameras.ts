@@ -39,7 +39,7 @@ export class Cameras {
     const vars = {
       video_id: id,
       title: mainVideo.title,
-      // Not `start`, which would mark the video as a clip that begins there.
+      // The argument `start` would mark the video as a clip that begins there.
       startSeconds: time,
       // The service sends the list of cameras only with the main video.
       multifeed_metadata_list: feeds.map(buildQueryString).join(),

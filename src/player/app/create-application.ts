@@ -28,7 +28,7 @@ export function createApplication(
     return startApplication(id, element, new PlayerLaunchConfig(config));
   } catch (error) {
     logError(error);
-    // Pages that call this function show the text to their developers.
+    // A text is thrown, because pages that call this function show it to their developers.
     throw (error as Error).stack;
   }
 }

@@ -22,7 +22,7 @@ export class MediaElementOwner {
     if (!this.tryStep('setvolume', () => this.setUpVolume(element))) return;
     rootView.attachVideoElement(tag);
     this.markTag(tag);
-    // Loads the empty element. If this happens during a tap, the element may play later without another one.
+    // Loads the empty element. If this happens during a tap, browsers let the element play later without another tap.
     this.tryStep('activate', () => element.setSource(null));
   }
 

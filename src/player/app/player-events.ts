@@ -46,8 +46,8 @@ export class PlayerEvents extends Disposable {
   }
 
   /**
-   * Runs `tell` at once or, while listeners are still getting a player state, after that. States that `tell` causes
-   * come later.
+   * Runs `tell` at once or, if listeners are still getting a state of the player, after that. States that `tell`
+   * reports reach the listeners last.
    */
   tellAmongStates(tell: () => void): void {
     this.tellInTurn('presentingplayerstatechange', tell);

@@ -112,7 +112,7 @@ export class PlayerRegistry {
     const previous = this.presentingPlayer;
     if (player === previous) return;
     const { elements, reactions } = this.application;
-    // Read first: without its element, the previous player changes to "suspended".
+    // The state is read before the element moves: without its element, the previous player changes to "suspended".
     const previousState = previous?.states.state;
     if (previous) this.withdrawPlayer(previous);
     this.registerPlayer(player);

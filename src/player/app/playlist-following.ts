@@ -29,7 +29,7 @@ export class PlaylistFollowing {
   cueOnly = true;
   /** Whether the host page opens the videos that viewers choose in the player. */
   readonly externalPlayVideo: boolean;
-  /** Whether the host page opens these videos in fullscreen, too. */
+  /** Whether the host page opens these videos even if the viewer chooses them in fullscreen. */
   readonly unifiedFullscreenTransitions: boolean;
   /** A function of the page that was needed before the page had defined it. */
   private pendingListCommand: string | null = null;
@@ -54,7 +54,9 @@ export class PlaylistFollowing {
     return this.externalList && !this.isFullscreenApart();
   }
 
-  /** Whether this is a watch page that has the list and moves through it, and doesn't use events for this. */
+  /**
+   * Whether the page around the player is a watch page that has the list and moves through it, without using events.
+   */
   private isListOnWatchPage(): boolean {
     return this.application.config.isWatchPagePlayer() && !this.externalList;
   }
@@ -273,15 +275,14 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Returns the list's new index. In fullscreen the player may be ahead of the page, and keeps its video if the list
-   * still has it there.
+   * Returns the page's index, or `undefined` to keep the current video. In fullscreen the player may be ahead of the
+   * page: its video stays, unless the page's list has another one at that place.
    */
   private chooseIndex(playlist: Playlist, state: PlaylistUpdate): number | undefined {
     if (!this.application.fullscreen.isFullscreen()) return state.index;
     // The page's list isn't shuffled, so the video's place is looked up in the play order.
     const item = state.video?.[playlist.order[playlist.index] ?? playlist.index];
     const hasChanged = item && item.encrypted_id !== playlist.getVideoIdAt(playlist.index);
-    // `undefined` keeps the current video.
     return hasChanged ? state.index : undefined;
   }
 

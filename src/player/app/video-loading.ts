@@ -152,8 +152,8 @@ export class VideoLoading {
       this.abortPlayback(type);
       player.setVideoData(videoData, getPlaybackStatsArgs);
       if (player !== players.mainPlayer) return;
-      // Before the state changes to `Loading`, in which the player doesn't notice a second screen and would report its
-      // own states.
+      // Called before the state changes to `Loading`, in which the player doesn't notice a second screen and would
+      // report its own states.
       if (players.presentingPlayer) cameras.returnToMainPlayer();
       states.setAppState(AppStates.Loading);
       states.enterCuedMode();
@@ -226,7 +226,8 @@ export class VideoLoading {
       modules.destroyAdModule();
     }
     const ranges = player.cueRanges.getCueRanges().slice();
-    // Before `stopVideo`: its change of state would enter the ranges of an ended video again, and so end it again.
+    // The ranges are reset before `stopVideo`, which changes the state: an ended video would enter its last range
+    // again, and so end again.
     player.cueRanges.reset();
     player.playback.stopVideo();
     cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);

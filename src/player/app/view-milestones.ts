@@ -70,7 +70,7 @@ export class ViewMilestones {
   private addViewMilestone(id: string, start: number, end: number): void {
     if (this.ranges.has(id)) return;
     const range = new CueRange(start, end, { id, priority: 1, namespace: 'appad' });
-    // Before the range is added, as playback may enter it at once.
+    // Stored before the range is added, because playback may enter the range at once.
     this.ranges.set(id, range);
     this.application.players.mainPlayer.cueRanges.addCueRanges([range]);
   }

@@ -55,7 +55,7 @@ export class CaptionRequests {
     return wasWaiting;
   }
 
-  /** Only updates the controls, as nothing has changed for the host. */
+  /** Updates the controls. The host gets no event, because nothing has changed for it. */
   private showChange(): void {
     this.events.raiseInternalEvent('onApiChange');
   }

@@ -187,7 +187,7 @@ test('the keyboard’s focus shows, and with a finger goes on to the same button
   root.append(full);
   controls.dispose();
   expect([document.activeElement, hasRing()]).toEqual([full, true]);
-  // Faked, because a busy browser may not have drawn the page yet.
+  // The page's answer is faked, because a busy browser may not have drawn the page yet.
   vi.spyOn(document, 'elementFromPoint').mockImplementation((x) => (x < 50 ? full : root));
   const lift = (clientX: number) => {
     const touch = new Touch({ identifier: 1, target: first, clientX, clientY: 20 });

@@ -22,7 +22,8 @@ export interface ModuleSituation {
 export interface ModuleRule<Module> {
   isWanted(situation: ModuleSituation): boolean;
   /**
-   * Whether the module may load later for the current video. Applies only to `deferrableModules`, which may by default.
+   * Whether the module may load after the first picture. Asked only for `deferrableModules`; without this method, they
+   * may.
    */
   canWait?(api: PlayerModuleApi): boolean;
   /** Calls back when a waiting module has to load. By default it loads right after the first picture. */

@@ -293,7 +293,7 @@ test.for<[name: string, args: PlayerArgs, at?: number, flags?: number]>([
   expect(manager.slots.endscreen).toBeInstanceOf(SampleModule);
 });
 
-/** Only these need the module for second screens. */
+/** The module for second screens loads only for these viewers and host pages. */
 test.for<[who: string, act: (application: FakeApplication) => void]>([
   ['a viewer who moves the mouse', ({ rootView }) => rootView.element.dispatchEvent(new MouseEvent('mousemove'))],
   ['a viewer who presses a key', ({ rootView }) => rootView.element.dispatchEvent(new KeyboardEvent('keydown'))],

@@ -246,7 +246,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
       this.createAdModule();
     } else {
       this.loadModule(key);
-      // Without a layout, the style sheet of the controls hasn't loaded yet.
+      // The controls have no `layout` while their style sheet is missing. They then count as lost.
       if (key === 'ux' && !this.slots.ux?.layout) this.fallbackControls?.onLoss();
     }
     this.updateHold(key);

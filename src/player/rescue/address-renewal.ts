@@ -15,9 +15,9 @@ const EXPIRY_MARGIN = 1800;
 /** What is being done about expired addresses. */
 enum Step {
   None,
-  /** They have expired in a pause. New ones are requested when somebody plays or seeks. */
+  /** The addresses have expired during a pause. New ones are requested when somebody plays or seeks. */
   PutOff,
-  /** The service was asked for new ones, and hasn't answered yet. */
+  /** The service was asked for new addresses, and hasn't answered yet. */
   Asked,
   /** The application was asked to load the whole video again. */
   ReloadWanted,
@@ -26,7 +26,7 @@ enum Step {
 /** Gets new addresses from the service when those of the media have expired. The same playback then goes on. */
 export class AddressRenewal {
   private step = Step.None;
-  /** Takes the service's answer. */
+  /** A copy of the video's data, which gets the new addresses from the service. */
   private answer: VideoData | null = null;
   /** How often the current video has got new addresses. */
   private count = 0;
@@ -138,7 +138,7 @@ export class AddressRenewal {
     const { mediaElement, resources, states } = this.player;
     if (!mediaElement || states.state.isPausedByViewer()) {
       this.step = Step.PutOff;
-      // Further refusals for the loader would start all this again.
+      // Otherwise the loader's next requests would be refused, too, and start all this again.
       if (!mediaElement) resources.disposeLoader();
       return;
     }
@@ -190,7 +190,7 @@ export class AddressRenewal {
       resources.signRequests(videoData.manifest!);
       this.receivedBytes = config.schedule.totalBytes;
     }
-    // This chooses one of the new sources.
+    // Applying the constraint chooses one of the new sources.
     else quality.applyQualityConstraint('i');
     recovery.restorePlayback();
   }

@@ -98,7 +98,7 @@ export class FileWatch extends Disposable {
     const { mediaElement: element } = this.player;
     if (!element) return;
     if (this.state === FileState.Waiting) this.onSilence(element);
-    // Without an error, the element has got another source since, which must not be stopped.
+    // If the element has no error any more, it has got another source, which must not be stopped.
     else if (element.getErrorCode()) this.askAgain();
   }
 
@@ -119,7 +119,7 @@ export class FileWatch extends Disposable {
   /** Whether the viewer is waiting for the file. */
   private isFileMissing(element: MediaElement): boolean {
     const { states, videoData } = this.player;
-    // Not for HLS: the platform itself decides how long to wait, and reports little about its progress.
+    // HLS files aren't watched: the platform itself decides how long to wait, and reports little about its progress.
     const isWatched = element.getSrc() && !(videoData.videoFormat && isHlsFormat(videoData.videoFormat));
     if (!isWatched || states.state.isError()) return false;
     const isLoading = element.getNetworkState() === NETWORK_LOADING && element.getReadyState() < HAVE_FUTURE_DATA;

@@ -62,7 +62,7 @@ export class Recovery {
       experiments.isEnabled('enable_brevlo_error_screen') &&
       !experiments.isEnabled('publish_video_data_change_on_error_killswitch');
     if (isChangeRaised) player.raiseVideoDataChange('dataloaderror');
-    // Reported only at the end, because a listener may load another video, which must not be stopped here.
+    // The error is reported only at the end, because a listener may load another video, which must not be stopped here.
     player.states.tellAfter(() => {
       player.states.setPlayerState(
         new PlayerState(StateFlag.Error, { errorCode, errorDetail, message, messageKey, subreason }),
@@ -109,7 +109,7 @@ export class Recovery {
     const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
     const info = [error.errorCode, messageKey, formatErrorDetails(error.details)] as const;
     if (!networkWait.begin(error)) this.setPlayerError(...info);
-    // Reported only at the end, because a listener may play again at once.
+    // The error is reported only at the end, because a listener may play again at once.
     else if (!states.state.isError()) states.tellAfter(() => this.enterError(...info));
   }
 
@@ -188,7 +188,7 @@ export class Recovery {
     try {
       window.close();
     } catch {
-      // The window stays open.
+      // If the browser refuses to close the window, it stays open.
     }
   }
 

@@ -37,7 +37,7 @@ function readGpuRendererName(): string {
     const context = document.createElement('canvas').getContext('webgl');
     context?.getExtension('WEBGL_debug_renderer_info');
     const name: unknown = context?.getParameter(UNMASKED_RENDERER);
-    // Released at once, because a page can have only a few contexts.
+    // The context is released at once, because a page can have only a few.
     context?.getExtension('WEBGL_lose_context')?.loseContext();
     return String(name ?? '').replace(/[ :]/g, '_');
   } catch {

@@ -81,7 +81,7 @@ export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: []
   updateVisibilityState(): void {
     const state = this.computeState();
     if (state === this.state) return;
-    // Stored first, because a listener may call this method again.
+    // The state is stored before the event, because a listener may call this method again.
     this.state = state;
     this.publish('visibilitystatechange');
   }

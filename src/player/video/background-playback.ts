@@ -40,13 +40,13 @@ export class BackgroundPlayback {
     const wasPlaying = states.state.isEffectivelyPlaying();
     const isEmptied = resources.mediaSource?.isMediaSourceClosed();
     if (isEmptied) {
-      // Detached at once: the browser opens the media source again, but without its buffers.
+      // The loader leaves the media source now, because the browser is about to open it again, but without its buffers.
       resources.loader?.detachIfMediaSourceClosed();
       resources.disposeMediaSource();
       // Playback then continues at `startSeconds`, never in the first seconds: a seek to there breaks some elements.
       videoData.lastMediaTime = 0;
     }
-    // In a later task, as the browser first loads the element again, which would stop playback.
+    // Playback is restored in a later task: the browser first loads the element again, which would stop playback.
     setGuardedTimeout(() => {
       if (!(isEmptied || wasPlaying) || !this.player.mediaElement?.getSrc()) return;
       recovery.restorePlayback();

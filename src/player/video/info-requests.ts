@@ -121,7 +121,7 @@ export class InfoRequests {
     });
     const manifest = new StreamManifest(manifestUrl, experiments, video.isLivePlayback);
     manifest.getPlaybackTime = () => seeking.toMediaTime(seeking.getCurrentTime());
-    // Only one try while a network error shows, as `NetworkWait` repeats the whole request then.
+    // While a network error shows, there is only one try, because `NetworkWait` repeats the whole request.
     manifest.fetchManifest('', networkWait.isErrorPassing() ? 1 : undefined).then(
       () => video.onManifestLoaded(manifest),
       (request?: XMLHttpRequest) => video.onManifestError({ status: request?.status ?? 0 }),

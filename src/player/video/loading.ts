@@ -198,7 +198,7 @@ export class Loading {
 
   requestPlayback(): void {
     const { mediaElement, states } = this.player;
-    // Loads the empty element. If this happens during a tap, the element may play later without another one.
+    // Loads the empty element. If this happens during a tap, browsers let the element play later without another tap.
     mediaElement?.setSource(null);
     this.startLoad();
     if (states.state.isError() || !this.validateVideoData()) return;

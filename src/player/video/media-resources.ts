@@ -28,7 +28,7 @@ export class MediaResources {
   ensureElementSource(): boolean {
     const { mediaElement: element, videoData } = this.player;
     if (!element || !videoData.formatSet) return false;
-    // Read first, because creating a media source also gives it to the element.
+    // The old address is read before the new source is created, because the element may get that at once.
     const previousUrl = element.getSource()?.url;
     const source = videoData.formatSet.isAdaptive() ? this.getMediaSourceHandle() : this.getProgressiveHandle();
     const isNew = !source || source.url !== previousUrl;
@@ -179,7 +179,7 @@ export class MediaResources {
       return this.player.mediaElement?.takeMediaSource() ?? null;
     } catch (error) {
       logWarning(error);
-      // Thrown in a task of its own, so that the page's error handling gets it.
+      // The error is thrown in a task of its own, so that the page's error handling gets it.
       throwLater(new Error('window.URL object overwritten by external code'));
       const messageKey = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
       this.player.recovery.setPlayerError('html5.missingapi', messageKey, 'updateMs.1');

@@ -124,7 +124,7 @@ export class PlaybackStart {
     config.hasPlayedOnce = true;
     config.brokenInstanceCount = 0;
     this.timing.recordPlaybackStartTiming();
-    // Also if the video was paused at this very moment, as no later event would report its start.
+    // Called even if the video was paused at this very moment, because no later event would report its start.
     this.leaveStart();
     if (statsReporter && !statsReporter.begun) statsReporter.beginReporting();
     player.publish('playbackstarted');

@@ -107,7 +107,7 @@ export class Playback {
     const { Buffering, Paused, PausedForSeek, Playing } = StateFlag;
     const isIdle = !forSeek && this.isIdle();
     if (isIdle && !states.state.hasStateFlag(Playing)) return;
-    // Before the state changes, because its listeners may play on.
+    // Pauses before the state changes, because listeners of the state may play on.
     mediaElement?.pause();
     if (mediaElement && videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
     const isPauseKnown = isIdle || mediaElement || config.experiments.isEnabled('html5_pause_video_fix');

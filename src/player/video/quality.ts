@@ -116,7 +116,7 @@ export class Quality {
   setVideoFormat(reason: QualityReason, video: MediaFormat, audio: MediaFormat | null = null): void {
     const { player, policy, shown } = this;
     const { videoData, statsReporter } = player;
-    // Before the change, because the video may begin with buffered media of the old format.
+    // Called before the format changes, because the video may begin with buffered media of the old one.
     shown.follow();
     videoData.videoFormat = video;
     if (audio) this.setAudioFormat(reason, audio);

@@ -60,7 +60,7 @@ describe('a seek', () => {
     const topics: string[] = [];
     player.subscribe('beginseeking', () => topics.push('begin'));
     player.subscribe('endseeking', () => topics.push('end'));
-    // Only a little back, so that the old position looks like normal progress from the target.
+    // The target is only a little before the old position, which then looks like normal progress from there.
     player.seeking.seekTo(9);
     page.raise('timeupdate');
     page.raise('pause');

@@ -177,7 +177,7 @@ export class PlayerRootElement extends UiElement {
   /** Updates everything in the view that depends on the video. */
   private applyVideoDataToElement(videoData: VideoData): void {
     if (this.videoElement) this.applyVideoAttributes(this.videoElement, videoData);
-    // Cleared first, because an invalid colour would leave that of the last video.
+    // The colour is cleared before it is set, because an invalid one would leave that of the last video.
     this.container.style.backgroundColor = '';
     this.container.style.backgroundColor = videoData.getKeywordValue('zv:bgcolor') ?? '';
     this.placement.stretch = parseAspectRatio(videoData.getKeywordValue('zv:stretch') ?? '');

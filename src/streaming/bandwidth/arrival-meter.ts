@@ -1,16 +1,16 @@
 import { nowMs } from '../../base/page/page-clock';
 
-/** How long the rate is measured at a time: long enough to even out the bursts of a slow network. */
+/** The rate is measured in windows of this length, which is enough to even out the bursts of a slow network. */
 const WINDOW_MS = 250;
 /** Length of the first window after the scripts: enough to see whether media arrives faster than they did. */
 const CONFIRMING_WINDOW_MS = 100;
-/** How many windows are kept. Older ones say little about the current speed. */
+/** How many of the latest windows are stored. Older ones say little about the current speed. */
 const WINDOW_COUNT = 8;
 /** How many windows count as recent. Together they are longer than a mere gap in the data. */
 const RECENT_WINDOWS = 4;
-/** A drop to less than the needed rate divided by this is a deep one: it counts soon. */
+/** The network counts as too slow if, in all recent windows, the rate was below the needed one divided by this. */
 const DEEP_DROP = 3;
-/** Smaller drops than this are left to the slower estimates. */
+/** The network also counts as too slow if, in all stored windows, the rate was below the needed one divided by this. */
 const SLIGHT_DROP = 1.5;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
@@ -142,7 +142,7 @@ export class ArrivalMeter {
   }
 
   /**
-   * Bytes per second that the player's scripts have shown. NaN if they were too quick to tell, or once media was
+   * How fast the player's scripts arrived, in bytes per second. NaN if they were too quick to tell, or once media was
    * measured.
    */
   getScriptRate(): number {

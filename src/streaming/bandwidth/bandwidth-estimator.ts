@@ -14,7 +14,7 @@ const MIN_RATE_WEIGHT_SECONDS = 0.05;
 const CLOCK_SECONDS = 0.001;
 
 export class BandwidthEstimatorPolicy {
-  /** A stall is spread over at least this many bytes. Also the size of what counts as a request's first bytes. */
+  /** This many bytes must have arrived until a response counts as begun. A stall is spread over at least as many. */
   minStallBytes = 2048;
   /** The byte rate is based on this many seconds of transfer. With `useEwma`, this is a half-life. */
   byteRateWindow = 17;

@@ -24,7 +24,7 @@ const MAX_PLAUSIBLE_TIME = 4e12;
 
 /** Measures one request while it runs, feeds the bandwidth estimator and predicts when the request will end. */
 export class RequestTiming {
-  /** Set by the loader: the mode is known only once the response has begun. */
+  /** Returns the mode. Set by the loader, because the mode is known only once the response has begun. */
   modeCallback: () => TimingMode = () => TimingMode.Ordinary;
   packetTrain: PacketTrainSampler | null = null;
   /** If the loader sets this to an empty list, the progress of the transfer is recorded in it. */
@@ -269,7 +269,7 @@ export class RequestTiming {
 
   traceProgress(time: number, bytes: number): void {
     const kb = Math.round(bytes / 1024);
-    // Rounded here, so that the recorded times add up.
+    // The time is rounded here, so that the recorded times add up.
     const ms = Math.round(time - this.lastTraceTime);
     this.trace?.push(packTraceEntry(ms, kb - this.lastTraceKb));
     this.lastTraceTime += ms;

@@ -44,8 +44,8 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
 }
 
 /**
- * Whether the page is waiting for a download that may start now, or after the last answer. No more media is requested
- * before it.
+ * Whether the page waits for another download that can start now, or when the media on its way has arrived. If so, no
+ * more media is requested before it.
  */
 export function areOthersDue(loader: LoaderContext): boolean {
   const { bandwidthEstimator, videoTrack, audioTrack } = loader;

@@ -14,7 +14,9 @@ const DEFAULT_SEGMENT_SECONDS = 5;
 const DEFAULT_READAHEAD_SEGMENTS = 3;
 const MAX_READAHEAD_SEGMENTS = 8;
 const MAX_BUFFER_SAMPLES = 50;
-/** This many time updates after a change of the readahead are ignored: they say nothing yet. */
+/**
+ * After a change of the readahead, this many updates of the time are ignored: they say nothing about the change yet.
+ */
 const IGNORED_TICKS = 2;
 const HEALTHY_BUFFER_SECONDS = 1;
 

@@ -57,7 +57,7 @@ export class ManifestlessSync {
     const other = this.loader.getOtherTrack(track);
     const { sequenceNumber } = track.processor.output[0].info;
     if (isPlaceholderFormat(other.representation.info)) {
-      // The other track has no media, so it takes over this track's head segment.
+      // The other track is only a placeholder without media, so it gets the number of this track's segment.
       other.headPending = false;
       other.headSequenceNumber = sequenceNumber;
     }

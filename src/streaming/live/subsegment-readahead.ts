@@ -16,15 +16,15 @@ interface TrackedSegment {
   readonly fragment: FragmentInfo;
 }
 
-/** Why the player seeks into the segment or not. The letters appear in reports. */
+/** Whether the player seeks into the newest segment, and if not, why. The letters appear in reports. */
 type Verdict = 's' | 'n' | 'y' | 't' | 'ns';
 
 const getClockSeconds = () => nowMs() / 1000;
 const toMsText = (seconds: number) => Math.round(seconds * 1000).toString();
 
 /**
- * Watches how fast the newest segment of a live stream arrives while it is still being made. If it is too slow,
- * playback goes on within that segment, at a time that has already arrived.
+ * Lets a live stream play within its newest segment while that is still being made: seeks to the wanted distance from
+ * the live edge or, if the segment is slow, to what has arrived.
  */
 export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, value: string, once: boolean] }> {
   allowableDriftSeconds = Number.NaN;

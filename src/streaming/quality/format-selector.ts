@@ -309,7 +309,7 @@ export class FormatSelector {
     const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
     const format = this.ladder[index];
     const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format);
-    // An early picture that is still there has shown that the network carries it.
+    // If the page's early picture is still there, the network carries its format.
     if (isInDoubt || this.manifest.isLive || isLocked(this.constraint) || hasEarlyPicture()) return index;
     const lower = this.findFormatBelow(format, byteRate);
     if (!lower) return index;

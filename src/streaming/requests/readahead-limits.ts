@@ -27,7 +27,10 @@ export function getPictureReadaheadSeconds({ video }: MediaFormat): number {
 export class ReadaheadLimits {
   constructor(private readonly loader: LoaderContext) {}
 
-  /** `withBudget` adds the media that may be fetched before it can be appended. */
+  /**
+   * How many seconds ahead of playback the track may append or, with `withBudget`, fetch: fetched media may wait to be
+   * appended.
+   */
   getTrackReadaheadSeconds(track: StreamTrack, withBudget = false): number {
     const { paused, policy } = this.loader;
     if (paused) return PAUSED_READAHEAD_SECONDS;

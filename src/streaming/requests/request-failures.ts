@@ -48,7 +48,7 @@ export class RequestFailures {
   private culprit: Representation | null = null;
   /** A format is given up after this many failures. */
   private formatTries = FORMAT_TRIES;
-  /** For each track whose latest request has failed. */
+  /** For each track whose latest request has failed, since when its requests fail. */
   private readonly outages = new Map<StreamTrack, Outage>();
   private readonly missing: MissingSegments;
 
@@ -175,8 +175,8 @@ export class RequestFailures {
   }
 
   /**
-   * Time without a network connection doesn't count, nor time in which the page was stopped. Requests that failed in
-   * that time are sent again.
+   * Whether the loader gives up, because playback has waited too long for this track. A failure while offline restarts
+   * the count. Time in which the page was stopped doesn't count.
    */
   private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
     if (navigator.onLine === false) {

@@ -115,7 +115,7 @@ export class SegmentRequest {
       this.transport = this.createTransport(urlText);
     } catch (error) {
       logWarning(error);
-      // Fails later, because the loader adds the request to its list only after this call.
+      // The request fails in a later task, because the loader adds it to its list only after this call.
       setGuardedTimeout(() => {
         if (this.state === RequestState.Sent) this.failRequest('net.ssl');
       });
@@ -239,7 +239,7 @@ export class SegmentRequest {
     const redirectTarget = readRedirectTarget(transport);
     if (redirectTarget) this.followRedirect(redirectTarget);
     else if (this.isCutShort(transport)) {
-      // Only media counts, since some networks answer with a page of their own.
+      // Other answers than media don't count, since some networks answer with a page of their own.
       const isMedia = /^(audio|video)\//.test(transport.getHeader('content-type') ?? '');
       if (isMedia && !transport.hasStreamError()) this.noteFileEnd(transport.getBytesReceived());
       this.failRequest('net.closed');

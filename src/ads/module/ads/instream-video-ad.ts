@@ -132,7 +132,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   // What the viewer does
 
   private resume(): void {
-    // Set first, because the ad stays paused while this is true.
+    // The ad stays paused while this is true, so it changes before the ad plays.
     this.module.isPaused = false;
     this.adsManager.resume();
     this.onResumed();
@@ -162,7 +162,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.run.onPlayerState(state);
   }
 
-  // What the module watches
+  // Called by `AdWatch`
 
   getSignsOfLife(): string | undefined {
     const { adPlayer, adsManager, module } = this;

@@ -79,7 +79,9 @@ export class OverlayAd extends PlayerAd {
     this.publish('adError', error);
   }
 
-  /** Does nothing in a schedule, whose manager also reports errors and the end of other ads. */
+  /**
+   * Clears the screen, unless the ad belongs to a schedule: errors and ends may then concern other ads of the schedule.
+   */
   private leaveScreen(): void {
     if (!this.isScheduled) this.clearScreen();
   }

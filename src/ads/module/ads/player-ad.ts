@@ -30,7 +30,7 @@ export type PlayerAdEvents = {
   AD_LOGGING_EVENT: [code: number, fields: AdLogFields];
   /** The viewer has clicked on the ad and left the video. */
   select: [];
-  /** The viewer has come back from the ad's page. */
+  /** The ad plays on after a pause, or was skipped. */
   resume: [];
 };
 

@@ -177,7 +177,7 @@ export class AdBreakScheduler extends Disposable {
     const isCapped = this.freqCap.isCapped(slot);
     const adBreak = isCapped ? undefined : this.getAdBreak(id);
     if (adBreak) this.showAdBreak(adBreak);
-    // A capped break stays: it may show when playback gets there again.
+    // A break that comes too soon after the last ad isn't removed: it may show when playback gets there again.
     else if (isCapped) this.freqCap.update();
   }
 

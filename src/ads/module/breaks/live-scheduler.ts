@@ -82,7 +82,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     else if (!this.requestedRanges.has(range)) this.createLiveAdBreak(range);
   }
 
-  /** A live break begins where its range ends. */
+  /** If the range belongs to a break that the stream has announced, that break begins now. */
   override onCueRangeExit(range: CueRange): void {
     if (range.id !== LIVE_RANGE_ID) super.onCueRangeExit(range);
     else if (1000 * this.module.getContentTime() >= range.start) this.reachLiveBreak(range);

@@ -302,7 +302,7 @@ export class AdsController extends Disposable {
     this.currentAd = playerAd;
     const adBreak = this.adsManager?.getCurrentAdBreak();
     playerAd.subscribe('AD_LOGGING_EVENT', (code, fields) => {
-      // All other events are reported to the schedule's own addresses.
+      // Only these events are logged here: all others are reported to addresses in the schedule.
       const isTold = code === AdLogEvent.NoAd || code === AdLogEvent.Abandoned || playerAd.adType === AdType.Companion;
       if (isTold) this.log(code, fields, adBreak);
     });

@@ -1,4 +1,4 @@
-/** Events by which the measurement reports how an ad was seen. */
+/** Events that report how much of an ad was seen. */
 export const viewabilityImpressionNames = [
   'measurable_impression',
   'viewable_impression',

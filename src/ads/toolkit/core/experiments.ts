@@ -9,7 +9,7 @@ const viewabilityLayer = 'SeenwellExternalLayer';
 /** Prefix of layer names for forced experiments. Each of them has its own layer. */
 const FORCED_LAYER = 'FORCED_PUB_EXP_LAYER_';
 
-/** At most one of these takes part in a page. The service's player has its own experiment flags instead. */
+/** At most one of these experiments is active in a page. The service's player has its own experiment flags instead. */
 const toolkitCandidates: readonly Candidate[] = [
   [31061774, 0.01],
   [31061775, 0.01],
@@ -44,7 +44,7 @@ const viewabilityCandidates: readonly Candidate[] = [
 export class AdsExperimentRegistry {
   /** Test runners draw no experiments, so that the page is the same in each run. */
   private isDisabled = getPageGlobal('zvTestRunner') !== undefined;
-  /** The drawn experiment by layer. */
+  /** The id of the drawn experiment, by the name of its layer. */
   private readonly drawn = new Map<string, number>();
 
   constructor() {
@@ -89,7 +89,7 @@ export class AdsExperimentRegistry {
     return this.isDisabled ? [] : [...this.drawn.values()];
   }
 
-  /** Returns the active experiments with the measurement of how ads are seen. */
+  /** Returns the id of the active viewability experiment, in a list that is empty if there is none. */
   getViewabilityExperimentIds(): number[] {
     const id = this.drawn.get(viewabilityLayer);
     return id === undefined || this.isDisabled ? [] : [id];

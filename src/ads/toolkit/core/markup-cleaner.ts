@@ -4,7 +4,7 @@ import { toWebUrl } from '../../../base/net/safe-urls';
 import { hasOwn } from '../../../base/values/own-properties';
 import { sanitizeTemplateMediaUrl, sanitizeTemplateUrl } from './templates';
 
-/** Removes all other elements of an ad server's markup, together with their content. */
+/** The only elements of an ad server's markup that stay. All others are removed, with their content. */
 const allowedElements = new Set(
   (
     'a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup dd del div dl dt em ' +
@@ -13,7 +13,10 @@ const allowedElements = new Set(
   ).split(' '),
 );
 
-/** Without `id`, `name` and `class`, an ad's elements can't be mistaken for parts of the page. */
+/**
+ * The only attributes that stay. `id`, `name` and `class` aren't among them, so that an ad's elements can't be mistaken
+ * for parts of the page.
+ */
 const allowedAttributes = new Set(
   (
     'align alt aria-hidden aria-label bgcolor border cellpadding cellspacing color colspan dir face frameborder height hspace ' +

@@ -10,7 +10,7 @@ export const adsSdkSettings = {
   maxWrapperLevels: 4,
   /** Hides the page's address from some measurement companies. */
   hideReferrerForVendorPings: true,
-  /** Ad requests contain the measurement's description of the place where the ad will show. */
+  /** Ad requests contain a description of the place where the ad will show. */
   activityMonitorEnabled: true,
   /** The element in which ads show, if the toolkit runs in the player's document. */
   contentElement: undefined as HTMLElement | undefined,

@@ -8,7 +8,7 @@ import { findCompanionWebsiteCard } from '../model/website-cards';
 import { CardsSliderCompanion } from './cards-slider-companion';
 import { WebsiteActionsCompanion } from './website-actions-companion';
 
-/** If an ad has no companion, makes one from its cards. Those of its wrappers are used first. */
+/** If an ad has no companion, makes one from its cards. Its wrappers' cards are preferred. */
 export function addCardCompanions(ad: VastAd): void {
   const { adCards, selectedCreative, wrapperParent } = ad;
   if (selectedCreative && wrapperParent) addCardCompanions(wrapperParent);

@@ -50,7 +50,7 @@ test('whoever pauses before the file has come finds the ad paused, however late 
   isPaused = false;
   player.play();
   vi.advanceTimersByTime(6000);
-  // A second press doesn't restart the wait.
+  // Pressing "play" again doesn't restart the time limit.
   player.play();
   vi.advanceTimersByTime(5000);
   expect(calls).toEqual(['play', 'pause', 'pause', 'play', 'play', 'timeout']);

@@ -60,7 +60,7 @@ const TICK_MS = 100;
 const MAX_JUMP = 1.5;
 
 enum ApiState {
-  /** Before the start, or after an error. */
+  /** The ad hasn't started, or has failed. */
   None = -1,
   Ended = 0,
   Playing = 1,

@@ -129,7 +129,7 @@ test('a page without slots shows no ad that needs them', () => {
   manager = new CompanionManager();
   expect(manager.fillCompanionSlots(makeAd('any', ['728x90']))).toBeUndefined();
   expect(manager.hasCompanions()).toBe(false);
-  // The same is true when the manager no longer waits for slots.
+  // After 16 seconds, the manager no longer waits for slots. Such an ad still doesn't show.
   vi.advanceTimersByTime(16_000);
   manager.fillCompanionSlots(makeAd('any', ['728x90']));
   expect(manager.hasCompanions()).toBe(false);

@@ -114,7 +114,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.fullscreenTimer = undefined;
   }
 
-  /** Checked by a timer, because a frame doesn't report this. */
+  /** Checks by a timer whether the player fills the screen, because its frame doesn't report that. */
   private checkFullscreen(): void {
     const fullscreen = isElementFullscreen(this.getElement());
     if (fullscreen === this.wasFullscreen) return;

@@ -12,7 +12,7 @@ import {
 export const getActivityEvents = (): ActivityMonitor | DirectActivityMonitor =>
   adsSdkSettings.embeddedInPlayer ? getDirectActivityMonitor() : getActivityMonitor();
 
-/** Gives the viewability measurement the current state of a manager's ad. */
+/** Tells the code that measures ads the current state of a manager's ad. */
 export class ActivityLink extends Disposable {
   constructor(private readonly getSnapshot: VideoMetadataProvider) {
     super();
@@ -25,7 +25,7 @@ export class ActivityLink extends Disposable {
     if (ad) monitor.setVideoMetadataProvider(ad.instanceId, this.getSnapshot);
   }
 
-  /** Outside the player, the measurement only asks the manager that was opened last. */
+  /** Called when the manager is initialized. Outside the player, only the ads of the latest manager are measured. */
   open(): void {
     if (!adsSdkSettings.embeddedInPlayer) getActivityMonitor().videoMetadataProvider = this.getSnapshot;
   }

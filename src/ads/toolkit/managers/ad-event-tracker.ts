@@ -34,11 +34,11 @@ const vendorMacros: readonly (readonly [macro: string, field: keyof ViewabilityR
 
 /** Reports the events of one ad to its servers and to those of its wrappers. */
 export class AdEventTracker {
-  /** Identifies the ad to the viewability measurement. */
+  /** Identifies the ad to the code that measures how much of it is seen. */
   adInstanceId = '';
   macros: MacroValues = {};
   readonly trackingEvents = new TrackingEvents();
-  /** Reports that the measurement has sent unasked, by event. Used if its answer to a request comes too late. */
+  /** The latest reports on how much of the ad was seen, by event. Used if the report for an event comes too late. */
   readonly viewabilityByEvent = new Map<string, string>();
   private readonly impressionUrls: string[] = [];
   private isImpressionSent = false;

@@ -14,7 +14,7 @@ const emptyContent = {
 
 type SlotContent = typeof emptyContent;
 
-/** A place for companions in the page. */
+/** A place in the host page for a companion: a banner that belongs to an ad. */
 export class CompanionSlot {
   readonly acceptedSizes: readonly Size[];
   content: Readonly<SlotContent> = emptyContent;

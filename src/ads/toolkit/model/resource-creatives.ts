@@ -199,7 +199,8 @@ export class CompanionCreative extends ResourceCreative {
     frame.scrolling = 'no';
     frame.height = String(this.height);
     if (this.creativeKind !== 'Text') frame.width = String(this.width);
-    // Encoded twice: the page in the frame decodes the address when it starts, and again when it opens it.
+    // The address is encoded twice, because the page in the frame decodes it when it starts, and again when it opens
+    // the link.
     const clickTag = this.clickThroughUrl?.trim() && { clickTAG: encodeURIComponent(this.clickThroughUrl) };
     const url = clickTag && this.resource ? addUrlParams(this.resource, clickTag) : this.resource;
     frame.src = toWebUrl(upgradeToHttpsIfAllowed(url));

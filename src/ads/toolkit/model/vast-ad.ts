@@ -101,7 +101,10 @@ export class VastAd {
     return this.vastAdTagUri !== '';
   }
 
-  /** Returns the address of another response. It works like a wrapper's, but the ad needn't be a wrapper. */
+  /**
+   * Returns the address of another response, whose ads replace this ad like those of a wrapper. Any ad may have such an
+   * address.
+   */
   getVast2TrackingUrl(): string | undefined {
     return this.extensions.Adlume?.trackingEvents.getTrackingUrls('vast2tracking')[0];
   }

@@ -17,7 +17,6 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   const root = document.documentElement;
   const version = Number.parseInt(root.getAttribute('version') ?? '', 10) || 0;
   if (version < 1 || version > NEWEST_VERSION) throw createAdLoadError(adErrors.invalidVersion);
-  // Without an ad, the response may still contain an address for errors.
   const [firstAd] = getChildrenNamed(root, 'Ad');
   if (!firstAd) throw createAdLoadError(adErrors.emptyVast);
   if (getChildrenNamed(getAdBody(firstAd), 'AdSystem').length !== 1) throw createAdLoadError(adErrors.malformedVast);

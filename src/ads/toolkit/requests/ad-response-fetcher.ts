@@ -145,7 +145,7 @@ export class AdResponseFetcher {
   }
 }
 
-/** Returns the measurement's description of the place where the ad will show, or an empty text. */
+/** Returns a description of the place where the ad will show, for ad servers. The text may be empty. */
 function fetchEngagement(): Promise<string> {
   if (!adsSdkSettings.activityMonitorEnabled) return Promise.resolve('');
   return new Promise((resolve) => getActivityMonitor().fetchAdTagUrl(resolve));

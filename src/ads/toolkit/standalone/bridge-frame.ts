@@ -87,7 +87,7 @@ export class SdkBridgeFrame extends Disposable implements DisplayBridge {
     frame.src = toWebUrl(`${bridgeUrl}${isNested ? `?f=${name}` : ''}#${name}`);
     frame.allowFullscreen = true;
     frame.style.cssText = 'border:0; opacity:0; margin:0; padding:0; position:absolute;';
-    // Placed below the videos: a visible video must get the clicks.
+    // The frame lies below the videos, because a visible video must get the clicks.
     container.prepend(frame);
 
     this.channel = this.registerDisposable(new SdkFrameChannel(name, '*'));

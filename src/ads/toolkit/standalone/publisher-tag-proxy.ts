@@ -45,7 +45,7 @@ export class PublisherTagProxy extends ListenerGroup {
     const answer = attempt(() => answerRequest(request.messageType, data));
     if (answer === undefined) return;
     data.returnValue = answer;
-    // This fails if the answer contains objects that can't be sent in a message.
+    // If the answer contains objects that can't be sent in a message, this fails, and nothing is sent.
     attempt(() => this.frames.send(request));
   }
 }

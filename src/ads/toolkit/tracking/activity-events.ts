@@ -10,7 +10,7 @@ export interface ActivityEventData {
   readonly eventName?: string;
 }
 
-/** Raises the events by which the measurement reports how ads were seen. */
+/** Raises the events that report how much of an ad was seen. */
 export class ActivityEventSource extends EventDispatcher {
   raiseMeasurableImpression(queryId: string, viewabilityString: string): void {
     this.raise('measurable_impression', { queryId, viewabilityString });

@@ -16,7 +16,7 @@ export interface ViewabilityReport {
   readonly doubleVerifyViewability?: string;
 }
 
-/** Where the measurement finds the ad. */
+/** Where the ad is on the page. */
 export interface VastEventOptions {
   opt_fullscreen?: boolean;
   opt_adElement?: Element;
@@ -55,7 +55,7 @@ export interface ViewabilityMeasurement {
   releaseAd?(queryId: string): void;
 }
 
-/** Asks the measurement how much of an ad was seen. Without a measurement, all reports are empty. */
+/** Reports how much of an ad was seen. If nothing measures that, all reports are empty. */
 export class DirectActivityMonitor extends ActivityEventSource {
   private measurement: ViewabilityMeasurement | undefined;
   private channel: ActivityChannel | undefined;
@@ -64,7 +64,7 @@ export class DirectActivityMonitor extends ActivityEventSource {
   /** The elements in which ads show, by the id that a toolkit in another frame uses. */
   readonly adElements = new Map<string, Element>();
   overlayElement: Element | undefined;
-  /** If this is set, it replaces the measurement's method. */
+  /** If this is set, it makes the reports, in place of `measurement`. */
   customHandler: ViewabilityMeasurement['handleVastEvent'] | undefined;
 
   /** Can be called before or after `init`. */
@@ -155,12 +155,12 @@ export class DirectActivityMonitor extends ActivityEventSource {
     }
   }
 
-  /** If this returns true, ad servers can't expect reports. */
+  /** Whether nobody can tell if the page is visible, so that ads can't be measured. */
   isVisibilityUnknown(): boolean {
     return runGuarded('tavrel::state', () => this.measurement?.getMeasurementState?.()) === 0;
   }
 
-  /** Tells the measurement which experiments of the toolkit are active. */
+  /** Passes on the ids of the toolkit's active experiments, some of which change how ads are measured. */
   setExperimentIds(ids: readonly number[]): void {
     runGuarded('tavrel::experiments', () => this.measurement?.setExperimentIds(ids));
   }

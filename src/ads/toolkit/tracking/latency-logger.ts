@@ -7,7 +7,7 @@ const MARK = 4;
 
 /** Knows the page's publisher. After `startLatencyLogging`, it also measures how long the toolkit's steps take. */
 class AdsSdkLatencyLogger {
-  /** Also part of the toolkit's log. */
+  /** Id of the page's publisher. The toolkit's log contains it, too. */
   publisherId = '0';
   private reporter: LatencyReporter | undefined;
 

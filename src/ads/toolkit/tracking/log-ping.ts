@@ -41,7 +41,7 @@ function writeLogValues(values: Readonly<Record<string, unknown>>): Record<strin
   return texts;
 }
 
-/** In a frame, returns the address of the page around it. */
+/** Returns the page's address. If the page is a frame, returns that of the page around it. */
 export function getPageUrl(): URL | Location {
   const isFramed = window.parent !== window && document.referrer;
   return isFramed ? new URL(document.referrer) : location;

@@ -10,7 +10,7 @@ import { preSkipTemplate } from './overlay-templates';
 import { setElementShown } from './template-parts';
 import { addContentThumbnail } from './thumbnail';
 
-/** Without a countdown, the text disappears after this many seconds. */
+/** If there is no countdown, the text disappears after this many seconds. */
 const TEXT_SECONDS = 5;
 
 /** Shows what follows an ad that can't be skipped, and when. */
@@ -41,7 +41,7 @@ export class AdPreviewPanel extends EventDispatcher {
         addElementClasses(this.button, ['videoAdUiPreSkipButtonNoThumbnail']);
         addElementClasses(this.text, ['videoAdUiPreSkipTextOnlyCentered']);
       } else {
-        // Removed rather than hidden: the ad info dialog shows all hidden buttons when it closes.
+        // The button is removed, not hidden, because the ad info dialog shows all hidden buttons when it closes.
         this.button.remove();
       }
     }

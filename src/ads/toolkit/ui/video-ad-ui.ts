@@ -276,7 +276,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
 
   protected override releaseResources(): void {
     this.ui.dispose();
-    // Closed before the listeners are removed, so that they get its event.
+    // The dialog closes before the listeners are removed, so that they get its event.
     this.config.adInfoPopup?.close();
     super.releaseResources();
   }

@@ -5,11 +5,11 @@ import { type AdsToolkit, ToolkitEventHandler } from '../toolkit-event-handler';
 import { EnvironmentChooser } from './environment-chooser';
 import { type ExternalViewabilityData, getExternalMeasurement } from './external-measurement';
 
-/** Also measures ads that a native app shows, or that another program measures. */
+/** Also accepts ads that a native app or another program measures. */
 export class StandaloneEventHandler extends ToolkitEventHandler {
-  /** True if impressions are decided elsewhere. */
+  /** True if another program decides on impressions, so that this one reports none. */
   isImpressionsDisabled = false;
-  /** Undefined until they are known. Until then, no impression counts. */
+  /** Undefined until the ad server's conditions are known. Until then, no impression counts. */
   thresholds: ImpressionThresholds | undefined = noThresholds;
   private nativeVolume: number | undefined;
 
@@ -31,7 +31,7 @@ export class StandaloneEventHandler extends ToolkitEventHandler {
     return isImpressionsDisabled || !thresholds ? {} : super.createCriteria(thresholds);
   }
 
-  /** Decides on an impression at the moment of the call. */
+  /** Returns whether the ad meets the ad server's conditions for this impression now. */
   checkImpression(ad: MeasuredAd, name: AdEventName): boolean {
     const NO_THRESHOLDS = 4;
     const bits = this.thresholds ? this.thresholds.evaluate(name, ad) : NO_THRESHOLDS;

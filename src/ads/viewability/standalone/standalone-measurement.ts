@@ -52,7 +52,7 @@ interface ActivityMessage extends Event {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** The measurement for a toolkit outside the service's player: in a frame of its own, or in a native app. */
+/** Measures ads for a toolkit outside the service's player: in a frame of its own, or in a native app. */
 export class StandaloneMeasurement extends ToolkitMeasurement {
   computeEngagementString = computeEngagementString;
 
@@ -112,5 +112,5 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
   }
 }
 
-/** Starts the measurement of ads on a page without the service's player. */
+/** Starts to measure ads on a page without the service's player. */
 export const startStandaloneViewability = () => startViewability(undefined, StandaloneMeasurement);

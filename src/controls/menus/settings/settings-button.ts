@@ -41,7 +41,7 @@ export class SettingsButton extends ControlButton {
     this.updateQualityBadge();
   }
 
-  /** Also closes the menu if the button is hidden. */
+  /** Shows or hides the button. If it is hidden, its menu closes. */
   override setComponentVisible(isWanted: boolean): void {
     super.setComponentVisible(isWanted);
     if (!this.visible) this.host.menus.current?.settings.close();

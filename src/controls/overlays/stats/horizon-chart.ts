@@ -3,7 +3,7 @@ import { getDevicePixelRatio } from '../../../videodata/config-questions';
 
 /** The chart's height in pixels before the browser has laid it out. */
 const USUAL_HEIGHT = 24;
-/** Without a canvas, the columns are elements. These are slow, so each of them stands for so many columns. */
+/** If the browser has no canvas, the columns are elements. Elements are slow, so each stands for this many columns. */
 const COLUMNS_PER_ELEMENT = 4;
 
 /** How a sample is drawn: between two thresholds, the column fills up with the next colour. */
@@ -73,7 +73,7 @@ class CanvasColumns {
     parent.appendChild(canvas);
   }
 
-  /** This also clears the chart. */
+  /** Changes the height, which also clears the chart. */
   setHeight(height: number): void {
     const { canvas } = this.context;
     const density = getDevicePixelRatio() > 1 ? 2 : 1;

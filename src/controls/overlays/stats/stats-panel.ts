@@ -45,7 +45,7 @@ export class StatsPanel extends UiElement implements StatsPanelContract {
     this.listenOn(this.namedElements['html5-video-info-panel-close'], 'click', () => this.hide());
   }
 
-  /** Also brings an open panel up to date. */
+  /** Shows the panel. If it is open already, brings its texts up to date. */
   override show(): void {
     super.show();
     this.updateStatsPanel();

@@ -19,7 +19,7 @@ import { CardRenderer } from './card-renderer';
 import { DrawerScrolling } from './drawer-scrolling';
 import { createCard, type InfoCard } from './info-card';
 
-/** Reported as the reason if the drawer opens without the viewer's action. */
+/** The reason that is reported if the drawer opens without the viewer's action. */
 export const OPENED_BY_ITSELF = 'ZUVIO_DRAWER_AUTO_OPEN';
 
 /** Duration of the fade in the style sheet. */

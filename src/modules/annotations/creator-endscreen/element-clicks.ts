@@ -46,7 +46,8 @@ function isOnSubscribeButton(target: Element | null, { view }: EndscreenCard): b
 }
 
 function sendElementClickPings(api: PlayerModuleApi, data: EndscreenElementData, track?: () => () => void): void {
-  // Registered first: the target opens as soon as all registered requests have ended.
+  // Registered before the pings are sent: if they ended first, the card's target would open without waiting for this
+  // report.
   const onEngageSent = track?.();
   sendEndscreenPings(api, data.clickUrls, track);
   if (data.logsClickGesture) reportClicked(data.visualElement);

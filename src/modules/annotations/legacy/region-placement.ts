@@ -7,7 +7,7 @@ export const REFERENCE = { width: 640, height: 360 };
 /** The area in which regions are placed, in pixels of the picture. */
 export interface RegionFrame {
   readonly rect: Rect;
-  /** If there is one, places are measured from this region's corner. */
+  /** The region from whose corner places are measured. If it is null, they are measured from that of `rect`. */
   readonly anchor: AnnotationRegion | null;
 }
 
@@ -55,7 +55,7 @@ function placeFreely(region: AnnotationRegion, { rect, anchor }: RegionFrame, at
   };
 }
 
-/** Returns null for 0: the percents apply instead. */
+/** Returns null if `pixels` is 0: the place then depends on the region's percents. */
 function fromEdge(pixels: number, room: number): number | null {
   if (!pixels) return null;
   return pixels > 0 ? pixels : room + pixels;

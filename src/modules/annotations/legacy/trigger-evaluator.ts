@@ -2,7 +2,7 @@ import { Disposable } from '../../../base/events/disposable';
 import type { AnnotationTrigger, TriggerCondition } from '../annotation';
 import type { AnnotationBus, ConditionTopic } from './annotation-bus';
 
-/** Without an id, the topic is about the player's state. */
+/** If `id` is missing, the topic is about the player's state. */
 export function getConditionTopic(state: string, id?: string): ConditionTopic {
   return id ? `ivTriggerCondition:${state}:${id}` : `ivTriggerCondition:${state}`;
 }

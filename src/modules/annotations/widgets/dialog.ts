@@ -167,7 +167,7 @@ export class Dialog {
   }
 
   private restorePage(): void {
-    // Hidden even if this dialog has no background: another one, closed before, may have shown it.
+    // The background is hidden even if this dialog has none: another dialog, closed before, may have shown it.
     hideElements(BACKGROUND_ID);
     if (!this.keepBodyClass) document.body.classList.remove('zv-dialog-active');
     document.body.classList.remove('hide-players');

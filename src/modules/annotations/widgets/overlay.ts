@@ -104,7 +104,10 @@ export class OverlayWidget extends WidgetBehavior {
     return { root, dialogElement: root.overlayContentNode };
   }
 
-  /** Also called without `register`, because other widgets open their dialogs through this one. */
+  /**
+   * Starts to listen for events that close dialogs. Called without `register`, too, because other widgets open their
+   * dialogs through this one.
+   */
   private listenForHide(): void {
     this.hideTopicKey ||= subscribeGlobalTopic('zv-uix-overlay-hide', () => this.closeOverlay());
   }

@@ -6,7 +6,7 @@ export enum Cea608Style {
   PopOn = 1,
   PaintOn,
   RollUp,
-  /** Not captions, but the separate text service. */
+  /** Text of the separate text service, which isn't for captions. */
   Text,
 }
 

@@ -51,7 +51,7 @@ export class WebVttParser extends CaptionParser {
 
   override parse(text: CaptionContent, startOffset = 0): CaptionCue[] {
     if (typeof text !== 'string') return [];
-    // So that the last block ends like the others.
+    // Two line feeds are added, so that the last block ends like the others.
     const [, ...blocks] = `${text.replace(/\r\n?/g, '\n')}\n\n`.split(BLOCK_END);
     const cues: CaptionCue[] = [];
     for (const block of blocks) cues.push(...readBlock(block, startOffset, this.windowParams));
@@ -92,7 +92,7 @@ interface Words {
 /** Splits the text at its tags. Each piece has the time and the style that the tags before it set. */
 function splitWords(text: string, start: number, end: number): Words[] {
   const result: Words[] = [];
-  /** How many of each name. */
+  /** The number of open tags, by their names. */
   const openTags = new Map<string, number>();
   let time = start;
   const pieces = text.split(TAG);

@@ -33,7 +33,7 @@ const requestOptions: RequestOptions = {
   format: 'RAW',
   withCredentials: true,
   responseType: 'arraybuffer',
-  // Without a limit, a segment that never arrives would hold up the next ones.
+  // If there were no limit, a segment that never arrives would hold up the next ones.
   timeout: 10_000,
 };
 
@@ -107,7 +107,7 @@ export class LiveCaptionFetcher extends Disposable {
 
   private getNextRequest(): SegmentRequestInfo | null {
     const { lastFragment, stream } = this;
-    // Without a network, each segment would fail and count as lost.
+    // Waits while the device is offline, when each segment would fail and count as lost.
     if (navigator.onLine === false) return null;
     if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
     if (lastFragment.startTime > this.getMediaTime() + MAX_SECONDS_AHEAD) return null;

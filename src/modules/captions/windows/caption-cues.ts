@@ -28,7 +28,7 @@ export interface CaptionPenStyle {
   /** 0 none, 1 raised, 2 depressed, 3 outline, 4 drop shadow. */
   charEdgeStyle?: number;
   edgeColor?: string;
-  /** 0 to 7. */
+  /** The number of a font family, from 0 to 7. */
   fontFamily?: number;
   /** Each step is a quarter of the normal size. */
   fontSizeIncrement?: number;

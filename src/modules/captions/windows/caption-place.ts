@@ -12,7 +12,7 @@ const LEFT_BUTTON_WIDTH = 220;
 
 type Bar = 'top' | 'bottom';
 
-/** The index is the row of the anchor point. */
+/** The bars that windows make room for, by the row of the window's anchor point. */
 const bars: readonly (Bar | undefined)[] = ['top', undefined, 'bottom'];
 
 /**
@@ -144,7 +144,8 @@ function fitAnchor(position = 0, anchor: number, share: number): number {
 }
 
 /**
- * Returns the anchor of a box that begins at `start`. The third of the player with the box's middle decides which one.
+ * Returns the anchor point of a box that begins at `start`: the start, middle or end of the box, whichever third of the
+ * player the box's middle is in.
  */
 function findAnchor(start: number, size: number, playerSize: number): { third: number; percent: number } {
   const room = (ROOM / 100) * playerSize;

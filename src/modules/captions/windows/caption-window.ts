@@ -80,14 +80,14 @@ export class CaptionWindow extends UiElement {
     element.lang = params.lang ?? '';
     const color = params.windowOpacity ? formatColor(params.windowColor, params.windowOpacity) : '';
     Object.assign(element.style, {
-      // Set here, because captions may show before the style sheet has loaded.
+      // The position isn't left to the style sheet, because captions may show before that has loaded.
       position: 'absolute',
       backgroundColor: color,
       borderRadius: color && `${this.sizes.windowFontSize / 8}px`,
       display: params.isVisible === false ? 'none' : '',
       textAlign: textAligns[params.textAlign ?? -1] ?? '',
     });
-    // Done before the first layout, so that the window doesn't slide into its place.
+    // The window moves before the first layout, so that it doesn't slide into its place.
     this.makeRoomForBar();
   }
 

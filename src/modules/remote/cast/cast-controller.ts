@@ -203,7 +203,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
         log('No session for a device that is not of the cast platform.');
         return;
       }
-      // The session was started before this page loaded.
+      // The page has no session yet, so this one was started before the page loaded.
       receiver.friendlyName = platform.unescape(receiver.friendlyName);
       this.setSession(new CastSession(this.screenService, receiver), true);
     } else if (isCast && this.session.receiver.receiverType !== CAST && this.isSameDevice(receiver)) {

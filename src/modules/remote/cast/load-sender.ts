@@ -56,8 +56,8 @@ export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript:
 }
 
 /**
- * Also loads the framework. The library is ready when both scripts have reported. Their results don't matter, because
- * the platform is checked afterwards.
+ * Loads the library and its framework. Both scripts must have reported, but their results don't matter, because the
+ * platform is checked afterwards.
  */
 function loadFramework(): void {
   const report: OnSenderAvailable = pageWindow[HANDLER];

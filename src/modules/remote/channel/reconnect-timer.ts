@@ -14,7 +14,7 @@ export class ReconnectTimer extends Disposable {
   private deadline = 0;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.fire()));
 
-  /** After `reconnect`, the timer starts again, unless that call has stopped it. */
+  /** `reconnect` is called for each attempt. Then the timer starts again, unless that call has stopped it. */
   constructor(private readonly reconnect: () => void) {
     super();
   }

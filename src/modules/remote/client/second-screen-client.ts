@@ -162,7 +162,7 @@ export class SecondScreenClient extends Disposable {
     const connectData = this.getConnectData();
     this.endConnection();
     if (!screen) return;
-    // The end of the old connection has cleared the data for the new one.
+    // Sets the data for the new connection again, because the end of the old one has cleared them.
     this.setConnectData(connectData);
     this.connectToScreen(screen, ConnectReason.ChosenByUser);
   }

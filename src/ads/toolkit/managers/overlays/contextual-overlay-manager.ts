@@ -204,7 +204,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     });
   }
 
-  /** Only reports the click: the browser opens the link. */
+  /** Reports the click. The browser itself opens the link. */
   private onCreativeClick({ ad, creative, tracker }: OverlayItem, event: MouseEvent): void {
     const { conversionUrl } = ad.extensions.Adlume ?? {};
     if (conversionUrl) sendLabeledPing(conversionUrl, 'elementclick', this.describeClick(creative, event));

@@ -265,5 +265,5 @@ export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | 
   return isShown ? creative : undefined;
 }
 
-/** Such as "480x70". */
+/** Returns a text such as "480x70". */
 export const formatSize = ({ width, height }: Size) => `${Math.round(width)}x${Math.round(height)}`;

@@ -6,21 +6,21 @@ import type { VastAd } from '../../model/vast-ad';
 import type { AdBreakAnswerEvent, AdsLoader } from '../../requests/ads-loader';
 import { getPlayedAds } from '../create-ads-manager';
 
-/** At most this many answers are kept ready, including the one that plays. */
+/** If so many sources have returned ads that haven't ended yet, no further source is asked. */
 const MAX_WAITING = 2;
 
 interface AdBreakAnswer {
   readonly source: AdBreakSource;
-  /** Only the ads that will play, so that the first one here is also the first one shown. */
+  /** The ads that will play. All others are left out, so that the first ad here is also the first one shown. */
   readonly ads: readonly VastAd[];
   /** The ad server has left its place empty on purpose. */
   readonly isLeftEmpty: boolean;
 }
 
-/** Requests ads from a break's sources, one after the other. The answers play in the same order. */
+/** Requests ads from a break's sources, one after the other. The ads of the first source play first. */
 export class AdBreakAnswers extends Disposable {
   private answers: AdBreakAnswer[] = [];
-  /** Index of the answer that plays. */
+  /** Index of the answer whose ads play now, or next. */
   private index = 0;
   private askedCount = 0;
   private awaitedSource: AdBreakSource | undefined;
@@ -30,13 +30,13 @@ export class AdBreakAnswers extends Disposable {
   constructor(
     private readonly sources: readonly AdBreakSource[],
     private readonly loader: AdsLoader,
-    /** Called after each answer, with or without ads. */
+    /** Called when a source has answered, with or without ads. */
     private readonly onAnswer: (hasFailed: boolean) => void,
   ) {
     super();
   }
 
-  /** Only one source is asked at a time. */
+  /** Asks the next source for ads, unless another one hasn't answered yet. */
   askNextSource(): void {
     if (this.awaitedSource || !this.hasSourceLeft()) return;
     const source = this.sources[this.askedCount];

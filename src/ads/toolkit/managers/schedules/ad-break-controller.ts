@@ -48,7 +48,7 @@ export class AdBreakController extends EventDispatcher {
   );
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endOverlay()));
-  /** Plays the ads of the current answer. */
+  /** Plays the ads that the break's current source has returned. */
   manager: AdsManager | undefined;
   private isAnnounced = false;
   private isStarted = false;
@@ -117,7 +117,7 @@ export class AdBreakController extends EventDispatcher {
     }
   }
 
-  // Playing the answers
+  // Playing the ads
 
   start(): void {
     this.isStarted = true;
@@ -137,7 +137,7 @@ export class AdBreakController extends EventDispatcher {
     this.endBreak();
   }
 
-  /** Plays the ads of the current answer. If they can't be played, the next answer follows. */
+  /** Plays the ads of the current source. If they can't be played, those of the next source follow. */
   private playNextAnswer(): void {
     this.releaseManager();
     if (this.isDisposed()) return;
@@ -151,7 +151,7 @@ export class AdBreakController extends EventDispatcher {
       this.play(ads);
     } catch (error) {
       if (!(error instanceof AdError)) logError(error);
-      // A listener may have started the next answer already.
+      // A listener may have started the ads of the next source already.
       if (this.answers.getCurrentAds() === ads) this.onAnswerPlayed();
     }
     if (!this.isDisposed()) this.answers.askNextSource();
@@ -224,7 +224,7 @@ export class AdBreakController extends EventDispatcher {
     this.onAnswerPlayed();
   }
 
-  /** Goes on with the next answer. Called while the manager of this one is still ending. */
+  /** Goes on with the ads of the next source. Called while the manager of the last ads is still ending. */
   private onAnswerPlayed(): void {
     this.answers.advance();
     this.playNextAnswer();

@@ -10,7 +10,7 @@ const POLL_INTERVAL = 250;
 /** The end counts as reached this many seconds earlier, because durations are often rounded. */
 const END_TOLERANCE = 2;
 
-/** How early something happens before a break, in seconds. If a value is missing, it doesn't happen. */
+/** How many seconds before a break something happens. If a value is missing, it never happens for such breaks. */
 interface CueLead {
   readonly midroll?: number;
   readonly postroll?: number;
@@ -91,7 +91,7 @@ export class CueTracker extends EventDispatcher {
     const time = this.content.currentTime;
     this.lastTime = time;
     if (!(time >= 0)) {
-      // Without a position, there is no content any more.
+      // The content has no valid time any more: stops checking for breaks.
       this.pauseCueTracker();
       return;
     }

@@ -209,7 +209,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       laterEntry.isRequested = true;
       this.cueTracker?.addEntry(laterEntry);
       this.releaseEventOf(adBreak);
-      // `currentBreak` isn't set, so this event has no ad: with one, the player would make room for it.
+      // This event names no ad, because `currentBreak` isn't set. If it did, the player would make room for that ad.
       this.resumeContent();
     } else {
       this.currentBreak = adBreak;
@@ -289,7 +289,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.loader.acceptsPublicRequests = true;
     sendAdsSdkLogPing(SCHEDULE_LOG_ID, { cmpl: true });
     this.dispatchAdEvent('allAdsCompleted');
-    // Without a break after the content, the session has ended together with the content.
+    // If there was no break after the content, the session has already ended together with the content.
     if (this.schedule.breaks.has(POSTROLL_OFFSET)) this.resetAdSession();
   }
 

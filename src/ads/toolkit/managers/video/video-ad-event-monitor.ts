@@ -47,7 +47,10 @@ export interface MonitoredParts {
   readonly clickElement: HTMLElement | null;
 }
 
-/** Collects the events of an ad from player, UI and measurement. Tells the ad's servers, then raises them. */
+/**
+ * Collects the events of an ad: from the player, from the ad's UI, and on how much of the ad was seen. Reports them to
+ * the ad's servers, then to listeners.
+ */
 export class VideoAdEventMonitor extends EventDispatcher {
   /** The seconds after which a view counts as engaged; -1 for ads that can't be skipped. */
   engagedViewSeconds = -1;
@@ -95,7 +98,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.sources.listen(source, types, ({ type }: Event) => emit.call(this, eventAliases[type] ?? type));
   }
 
-  /** Other events of the player count only from now on. */
+  /** Called when the ad has started. Other events of the player are ignored until then. */
   private onStart(): void {
     if (!this.parts) return;
     const { adUi, clickElement, player } = this.parts;
@@ -183,7 +186,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.emitOnce('complete');
   }
 
-  /** Ignores events of other ads, which the measurement reports, too. */
+  /** Called with reports on how much of an ad was seen. Ignores other ads than the current one. */
   private onActivityEvent({ type, data }: AdEvent): void {
     const { eventName, queryId, viewabilityString } = data as ActivityEventData;
     const name = viewabilityImpressionNames.find((other) => other === (eventName ?? type));
