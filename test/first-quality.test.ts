@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { qualityFromSize, qualityHeights, qualityOrder } from '../src/media/quality-names';
+import { SlowNetwork } from '../tools/slow-network.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -57,6 +58,52 @@ test.concurrent.each(cases)('every quality of $id begins as itself in $place', a
     told.push(`${name}: ${await measure(id, name, init)}`);
   }
   expect(told).toEqual(wanted);
+});
+
+/** Calls `onMoment` as soon as `seconds` of the picture are buffered, and measures how far playback is ahead of it. */
+const pictureWatch = (seconds: number) => `
+  const { addSourceBuffer } = MediaSource.prototype;
+  MediaSource.prototype.addSourceBuffer = function (type) {
+    const buffer = addSourceBuffer.call(this, type);
+    const look = () => {
+      if (!buffer.buffered.length || buffer.buffered.end(0) < ${seconds}) return;
+      buffer.removeEventListener('updateend', look);
+      onMoment();
+    };
+    if (type.startsWith('video')) buffer.addEventListener('updateend', look);
+    return buffer;
+  };
+  window.longestStand = 0;
+  document.addEventListener('loadstart', ({ target: video }) => {
+    let shown = 0;
+    const onFrame = (now, { mediaTime }) => {
+      shown = mediaTime;
+      video.requestVideoFrameCallback(onFrame);
+    };
+    video.requestVideoFrameCallback(onFrame);
+    video.ontimeupdate = () => {
+      longestStand = Math.max(longestStand, video.currentTime - shown);
+    };
+  }, { capture: true, once: true });
+`;
+
+test.concurrent.each([
+  ['has begun to arrive', 0.01],
+  ['could start', 0.5],
+])('the picture never stands while the sound plays on, if the network turns slow when it %s', async (_, seconds) => {
+  const network = new SlowNetwork(1_000_000, 20);
+  const context = await pages.browser.newContext({ proxy: { server: await network.listen(), bypass: '<-loopback>' } });
+  await context.exposeFunction('onMoment', () => {
+    network.bytesPerSecond = 60_000;
+  });
+  await context.addInitScript(pictureWatch(seconds));
+  const page = await context.newPage();
+  await page.goto(`${pages.host.origin}/test?videoID=zvLadderH264&quality=hd1080`);
+  const frame = await (await page.waitForSelector('iframe')).contentFrame();
+  await frame!.waitForFunction('document.querySelector("video")?.currentTime > 4.5');
+  expect(await frame!.evaluate('longestStand')).toBeLessThan(0.4);
+  await context.close();
+  network.close();
 });
 
 async function measure(id: string, quality: string, init: string): Promise<string> {

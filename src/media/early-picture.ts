@@ -225,6 +225,7 @@ class BegunMediaSource extends MediaSourceWrapper {
  * drop the rest of it, even while it plays.
  */
 class BegunSourceBuffer extends SourceBufferWrapper {
+  override readonly begunFormatId = this.file.formatId;
   /** Position in the file where the next append has to begin; NaN after any other append. */
   private next = 0;
 

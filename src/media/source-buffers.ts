@@ -29,6 +29,8 @@ export interface FilePlace {
 
 /** A source buffer with the same methods in every browser. Times are seconds. */
 export interface MediaSourceBuffer {
+  /** Id of the format whose beginning the page had appended before the player loaded, if any. */
+  readonly begunFormatId?: string;
   append(data: BufferSource, isInitSegment?: boolean, place?: FilePlace): void;
   abort(): void;
   remove(start: number, end: number): void;
@@ -45,6 +47,7 @@ export interface MediaSourceBuffer {
 }
 
 export class SourceBufferWrapper implements MediaSourceBuffer {
+  readonly begunFormatId?: string;
   private lastInitSegment: BufferSource | null = null;
 
   constructor(private readonly buffer: PlatformSourceBuffer) {}
@@ -122,6 +125,10 @@ export class ShiftedSourceBuffer implements MediaSourceBuffer {
     private readonly inner: MediaSourceBuffer,
     private readonly shift: number,
   ) {}
+
+  get begunFormatId(): string | undefined {
+    return this.inner.begunFormatId;
+  }
 
   append(data: BufferSource, isInitSegment?: boolean): void {
     const innerOffset = this.timestampOffset + this.shift;

@@ -200,7 +200,8 @@ export class LoaderPump {
     if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
     if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
     const isBeginning = Number.isNaN(videoEnd) && !manifest.isDynamic;
-    return this.feedTrack(audioTrack, isBeginning ? currentTime + FIRST_AUDIO_SECONDS : videoEnd - AUDIO_MARGIN);
+    const limit = isBeginning ? currentTime + FIRST_AUDIO_SECONDS : videoEnd - AUDIO_MARGIN;
+    return !(audioTrack.buffered.getPlayableEnd(currentTime) >= limit) && this.feedTrack(audioTrack, limit);
   }
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {

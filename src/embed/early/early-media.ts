@@ -6,7 +6,7 @@ import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/reques
 import type { DescribedFormat } from './first-media';
 
 /** Seconds of sound that are appended at once. */
-const SOUND_PIECE = 0.25;
+const SOUND_PIECE = 0.1;
 /** Seconds of sound with which the video element can play. The player appends the rest. */
 const ENOUGH_SOUND = 1;
 

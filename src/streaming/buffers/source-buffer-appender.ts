@@ -44,6 +44,8 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
 
 /** Browsers may have decoded this many seconds of the picture ahead of playback. */
 const DECODED_AHEAD_SECONDS = 2;
+/** If a chunk can't be appended as a whole yet, about this much of it is appended at a time. */
+const CUT_STEP_SECONDS = 0.1;
 
 /** Chunks that share one received block, and the part of the block that is appended for them. */
 interface AppendSpan {
@@ -57,6 +59,8 @@ export class SourceBufferAppender {
   private readonly fullBuffers: FullBufferRelief;
   /** Where the old picture ends while the segment being played is replaced; else NaN. */
   private replacedPictureEnd = Number.NaN;
+  /** The loader's `lastSeekTime` when that replacement began. */
+  private seekTimeBefore = 0;
 
   constructor(
     private readonly loader: LoaderContext,
@@ -128,10 +132,7 @@ export class SourceBufferAppender {
     const { info } = processor.output[0];
     const isOpen = this.loader.mediaSource?.isMediaSourceOpen();
     if (!lastAppended) {
-      // Goes on only if the page has appended the video's beginning, and playback starts elsewhere.
-      if (track.hasAppended || !track.buffered.begunEnd || !info.pieceStart) return;
-      if (isOpen) buffer.abort();
-      this.removeUnfinished(track, buffer, 0, 0);
+      this.leaveBegunMedia(track, buffer, info);
       return;
     }
     if (lastAppended.endsSegment) {
@@ -144,7 +145,7 @@ export class SourceBufferAppender {
     const isPlayed = ({ startTime, duration }: FragmentInfo) =>
       startTime < currentTime + DECODED_AHEAD_SECONDS && currentTime < startTime + duration;
     if (track === videoTrack && !seeking && isPlayed(lastAppended) && isPlayed(info)) {
-      this.replacedPictureEnd = getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime;
+      this.noteReplacement(getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime);
     }
     track.lastAppended = null;
     if (isOpen) buffer.abort();
@@ -154,6 +155,23 @@ export class SourceBufferAppender {
     const playedEnd = getRangeEndAt(buffer.getBuffered(), currentTime);
     const isStillPlayed = currentTime < end && playedEnd > start;
     if (lastAppended.range && !isStillPlayed) this.removeUnfinished(track, buffer, start, end);
+  }
+
+  /** If the page had appended the video's beginning, but `info` doesn't continue that, makes the buffer give it up. */
+  private leaveBegunMedia(track: StreamTrack, buffer: MediaSourceBuffer, info: FragmentInfo): void {
+    const { begunEnd } = track.buffered;
+    if (track.hasAppended || !begunEnd) return;
+    if (info.pieceStart) {
+      if (this.loader.mediaSource?.isMediaSourceOpen()) buffer.abort();
+      this.removeUnfinished(track, buffer, 0, 0);
+    } else if (track === this.loader.videoTrack && info.stream.info.id !== buffer.begunFormatId) {
+      this.noteReplacement(begunEnd);
+    }
+  }
+
+  private noteReplacement(oldEnd: MediaTime): void {
+    this.replacedPictureEnd = oldEnd;
+    this.seekTimeBefore = this.loader.lastSeekTime;
   }
 
   /**
@@ -179,9 +197,10 @@ export class SourceBufferAppender {
     const isNewThere =
       getEnd(buffer) > this.replacedPictureEnd + FRAME_STEP &&
       getEnd(loader.mediaSource?.audioBuffer) > loader.currentTime + 2 * FRAME_STEP;
-    if (!isNewThere && !loader.seeking) return;
+    const isSought = loader.lastSeekTime !== this.seekTimeBefore;
+    if (!isNewThere && !isSought) return;
     this.replacedPictureEnd = Number.NaN;
-    if (!loader.seeking) loader.publish('seekelementrequired');
+    if (!isSought) loader.publish('seekelementrequired');
   }
 
   /** Hides the init segment in a live segment if the buffer has it already. */
@@ -254,11 +273,15 @@ export class SourceBufferAppender {
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
   }
 
-  /** Estimates the last byte before `time`. That works for audio, whose byte rate is nearly constant. */
+  /**
+   * Estimates the last byte before `time`, only a short step ahead: the same number of bytes holds more seconds of quiet
+   * audio.
+   */
   private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
     const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
     if (!isCut) return Number.POSITIVE_INFINITY;
-    return range.start + Math.floor((range.length * (time - info.pieceStart)) / info.pieceDuration) - 1;
+    const seconds = Math.min(time - info.pieceStart, CUT_STEP_SECONDS);
+    return range.start + Math.floor((range.length * seconds) / info.pieceDuration) - 1;
   }
 
   private getTimeLimit(track: StreamTrack, timeLimit: number): number {
