@@ -37,6 +37,13 @@ afterEach(() => {
   pageWindow.presetting_video_quality = undefined;
 });
 
+test('without a preset quality, no first media is certain', () => {
+  const formats = [h264[0], sound[0]].map((format) => ({ ...format, bitrate: 1000, clen: 9999 }));
+  expect(describeFirstMedia(formats, 'hd720', 60)).toBeDefined();
+  for (const word of ['auto', '', 'hd999'])
+    expect(describeFirstMedia(formats, word as QualityName, 60)).toBeUndefined();
+});
+
 test.each([
   { offer: 'H.264', formats: [...h264, sound[0]], chosen: '137 140' },
   { offer: 'three codecs', formats: [...h264, ...vp9, ...av1, ...sound], chosen: '399 251' },

@@ -43,6 +43,8 @@ export function describeFirstMedia(
   preset: QualityName,
   seconds: number,
 ): FirstMedia | undefined {
+  // For "auto" or an unknown word, the speed of the network decides.
+  if (!qualityHeights[preset]) return undefined;
   const pictures = takeSure(
     choosePictures(
       formats.filter(({ size, itag }) => size && !isOversized(itag)),
