@@ -250,6 +250,7 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
   stopWaitingForPlayer();
   hasFailed = true;
+  qualityCall = undefined;
   console.log(`onPlayerError ${code}`);
   // The page may have reported this error already, when the player was silent for too long.
   const isKnown = isSilenceTold && code === otherError;

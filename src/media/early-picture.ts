@@ -1,5 +1,6 @@
 import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { runInTask } from '../base/timing/prompt-timer';
 import { clearGuardedTimeout, setGuardedTimeout } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
 import { type FilePlace, SourceBufferWrapper } from './source-buffers';
@@ -246,7 +247,7 @@ class BegunSourceBuffer extends SourceBufferWrapper {
     if (!goesOn && this.next >= 0) this.abort();
     // Throws if the buffer is full. The caller then appends the same data again later.
     if (known < data.length) super.append(data.subarray(known));
-    else setTimeout(() => buffer.dispatchEvent(new Event('updateend')));
+    else runInTask(() => buffer.dispatchEvent(new Event('updateend')));
     if (goesOn) this.next = isInitSegment ? headerBytes : position + data.length;
   }
 

@@ -25,6 +25,9 @@ const LIVE_DURATION_SECONDS = 3600;
  * Audio is appended up to this many seconds before the end of the picture, as the place of the cut is only estimated.
  */
 const AUDIO_MARGIN = 0.25;
+/** The same number of bytes may hold this many times more seconds of quiet audio. */
+const QUIET_FACTOR = 3;
+const SHORTEST_AUDIO_STEP = 0.1;
 /** Seconds of audio that are appended while the end of the picture isn't known yet. */
 const FIRST_AUDIO_SECONDS = 1;
 /** How often the loader checks whether the network is fast enough for the arriving picture. */
@@ -201,7 +204,22 @@ export class LoaderPump {
     if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
     const isBeginning = Number.isNaN(videoEnd) && !manifest.isDynamic;
     const limit = isBeginning ? currentTime + FIRST_AUDIO_SECONDS : videoEnd - AUDIO_MARGIN;
-    return !(audioTrack.buffered.getPlayableEnd(currentTime) >= limit) && this.feedTrack(audioTrack, limit);
+    return this.feedTrack(audioTrack, this.getAudioCut(limit));
+  }
+
+  /**
+   * Returns the time up to which the next audio is appended, so that it ends before `limit`. The place of a cut within a
+   * segment is estimated by its bytes, but quiet audio has fewer bytes. So the part before `limit` is appended in steps.
+   */
+  private getAudioCut(limit: number): number {
+    const { audioTrack, currentTime } = this.loader;
+    const next = audioTrack.processor.peekFirstOutput()?.info;
+    const bufferedEnd = audioTrack.buffered.getPlayableEnd(currentTime);
+    // A segment that ends before `limit` isn't cut. Nor is one that replaces buffered audio.
+    const isCut = next && next.startTime + next.duration > Math.max(limit, bufferedEnd || 0);
+    if (!isCut) return limit;
+    const rest = limit - (Number.isNaN(bufferedEnd) ? next.pieceStart : bufferedEnd);
+    return rest > 0 ? next.pieceStart + Math.max(rest / QUIET_FACTOR, SHORTEST_AUDIO_STEP) : 0;
   }
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {

@@ -3,7 +3,7 @@ import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../tim
 import { sendBeacon, sendLastPing } from './pings';
 import type { QueryValues } from './query-strings';
 import { buildRequestBody, buildRequestUrl } from './request-content';
-import { buildRequestHeaders, type HeaderRecord } from './request-headers';
+import { buildRequestHeaders, type HeaderRecord, isSameOriginUrl } from './request-headers';
 import { parseResponseBody, type ResponseFormat } from './response-bodies';
 import { getXhrStatus, isOkXhrStatus, sendXhr } from './xhr';
 
@@ -111,7 +111,7 @@ export function sendLastRequest(url: string, options: RequestOptions): void {
     else sendLastPing(requestUrl);
   };
   // A frame that is removed from its page runs no more promise callbacks: it can't wait for the refusal.
-  if (isPageEnding && getBrisaMajorVersion() < KEEPALIVE_VERSION) {
+  if (isPageEnding && getBrisaMajorVersion() < KEEPALIVE_VERSION && !isSameOriginUrl(requestUrl)) {
     sendWithoutKeepalive();
     return;
   }

@@ -2,7 +2,10 @@
 export const INERT_URL = 'about:invalid#zv';
 
 /** Matches web addresses and relative ones. All others could run as scripts. */
-const WEB_URL = /^(?:https?:|about:invalid#|[^:/?#]*(?:[/?#]|$))/i;
+const WEB_URL = /^(?:https?:|[^:/?#]*(?:[/?#]|$))/i;
+
+/** Whether another part has replaced the address already. Each has a text of its own after the "#". */
+const isInert = (url: string) => url.startsWith('about:invalid#');
 
 export function isSafeUrl(url: string): boolean {
   return WEB_URL.test(url) || /^(?:ftp|mailto):/i.test(url);
@@ -10,7 +13,7 @@ export function isSafeUrl(url: string): boolean {
 
 /** For links, windows and the page itself. Returns the address, or `INERT_URL` if its scheme isn't allowed. */
 export function sanitizeUrl(url: string): string {
-  return isSafeUrl(url) ? url : INERT_URL;
+  return isSafeUrl(url) || isInert(url) ? url : INERT_URL;
 }
 
 /**
@@ -20,7 +23,7 @@ export function sanitizeUrl(url: string): string {
 export function toWebUrl(url: string): string {
   // A page without an address of its own, as in `srcdoc`, has the base address of the page around it.
   const pageScheme = `${document.baseURI.split(':', 1)[0]}://`;
-  return WEB_URL.test(url) || url.startsWith(pageScheme) ? url : INERT_URL;
+  return WEB_URL.test(url) || url.startsWith(pageScheme) || isInert(url) ? url : INERT_URL;
 }
 
 /**

@@ -93,11 +93,18 @@ export class EarlyMedia implements EarlyPicture {
     if (!bringsMedia(response)) return;
     const reader = response.body!.getReader();
     const isPicture = file === this.files[0];
+    let sound: Promise<unknown> = Promise.resolve();
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
-      if (isPicture) this.pictureBytes += part.value.length;
-      await (isPicture ? this.append(file, part.value) : this.appendSound(file, part.value));
-      // Once the first picture has arrived, waits until it shows: more media would delay it.
-      if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
+      const { value } = part;
+      if (isPicture) {
+        this.pictureBytes += value.length;
+        await this.append(file, value);
+        // Once the first picture has arrived, waits until it shows: more media would delay it.
+        if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
+      } else {
+        // The sound may have to wait for the picture. Its answer is read on: `endTime` shows the network's speed.
+        sound = sound.then(() => this.appendSound(file, value)).catch(() => {});
+      }
     }
     answer.endTime = nowMs();
   }

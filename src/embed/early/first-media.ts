@@ -1,3 +1,4 @@
+import { ProjectionType } from '../../media/media-format';
 import { type QualityName, qualityFromSize, qualityHeights } from '../../media/quality-names';
 import { findClosestFamily, findNearestFormat, isOversized, rankBySize } from '../../streaming/quality/first-format';
 
@@ -14,6 +15,7 @@ export interface DescribedFormat {
   index: string;
   size?: string;
   isDefault?: number;
+  projection_type?: string;
 }
 
 /**
@@ -43,8 +45,8 @@ export function describeFirstMedia(
   preset: QualityName,
   seconds: number,
 ): FirstMedia | undefined {
-  // For "auto" or an unknown word, the speed of the network decides.
-  if (!qualityHeights[preset]) return undefined;
+  // For "auto" or an unknown word, the speed of the network decides. Spherical videos may begin with oversized formats.
+  if (!qualityHeights[preset] || formats.some(isSpherical)) return undefined;
   const pictures = takeSure(
     choosePictures(
       formats.filter(({ size, itag }) => size && !isOversized(itag)),
@@ -54,6 +56,9 @@ export function describeFirstMedia(
   const sounds = takeSure(audioCodecs.map((codec) => chooseSound(formats.filter(({ type }) => codec.test(type)))));
   return pictures.length && sounds.length ? { seconds, pictures, sounds } : undefined;
 }
+
+const isSpherical = ({ projection_type = '0' }: DescribedFormat) =>
+  Number(projection_type) > ProjectionType.RECTANGULAR;
 
 /**
  * Returns the best formats for devices that play all codec families, then for those that lack the best family, and so

@@ -3,7 +3,7 @@ import { leadsTo } from '../../base/net/trusted-urls';
 import { trustedStreamPattern } from '../../base/page/service-settings';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
-import { isQualityName, type QualityName } from '../../media/quality-names';
+import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
 import { EarlyMedia } from './early-media';
@@ -33,7 +33,7 @@ const interstitials = '"interstitialPods"';
 export function mayShowPictureEarly(args: PlayerArgs): boolean {
   return (
     isPossibleHere() &&
-    isQualityName(getPresetQuality()) &&
+    qualityHeights[getPresetQuality() as QualityName] > 0 &&
     startsByItself(args) &&
     !obstacles.some((name) => args[name])
   );

@@ -44,8 +44,6 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
 
 /** Browsers may have decoded this many seconds of the picture ahead of playback. */
 const DECODED_AHEAD_SECONDS = 2;
-/** If a chunk can't be appended as a whole yet, about this much of it is appended at a time. */
-const CUT_STEP_SECONDS = 0.1;
 
 /** Chunks that share one received block, and the part of the block that is appended for them. */
 interface AppendSpan {
@@ -273,15 +271,11 @@ export class SourceBufferAppender {
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
   }
 
-  /**
-   * Estimates the last byte before `time`, only a short step ahead: the same number of bytes holds more seconds of quiet
-   * audio.
-   */
+  /** Estimates the last byte before `time`. That works for audio, whose byte rate is nearly constant. */
   private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
     const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
     if (!isCut) return Number.POSITIVE_INFINITY;
-    const seconds = Math.min(time - info.pieceStart, CUT_STEP_SECONDS);
-    return range.start + Math.floor((range.length * seconds) / info.pieceDuration) - 1;
+    return range.start + Math.floor((range.length * (time - info.pieceStart)) / info.pieceDuration) - 1;
   }
 
   private getTimeLimit(track: StreamTrack, timeLimit: number): number {

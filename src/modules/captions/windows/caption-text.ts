@@ -65,12 +65,13 @@ export class CaptionText {
 
   appendSegment(segment: CaptionTextCue, penStyle = segment.penStyle): void {
     this.segments.push(segment);
+    const { room } = this;
     this.room -= measure(segment);
-    if (this.room < 0) return;
+    if (room <= 0) return;
     const span = this.findSpan({ ...this.windowPen, ...penStyle, ...this.overridePen });
     if (this.cursor) span.appendChild(this.cursor);
     const { text } = segment;
-    const lines = typeof text === 'string' ? text.split('\n') : [text];
+    const lines = typeof text === 'string' ? text.slice(0, room).split('\n') : [text];
     lines.forEach((line, i) => {
       if (i > 0 || !this.cursor || !segment.append) {
         const lineStart = this.startLine(span);
