@@ -274,13 +274,19 @@ test('a live stream that breaks off is asked for in peace, also where no page ma
   expect(service.getRequests('media').length).toBeLessThan(20);
 });
 
-test('a broadcast whose last segment says nothing ends when the service counts it no longer as live', async () => {
+test.each<[string, Fault | undefined]>([
+  ['says nothing', undefined],
+  ['never comes', { status: 404 }],
+  ['comes without its sound', { status: 404, itag: '140' }],
+])('a broadcast whose last segment %s ends when the service counts it no longer as live', async (_, fault) => {
+  const { liveSource } = service;
+  liveSource.silentTime = Date.now();
+  if (fault) service.misbehave({ kind: 'media', sq: liveSource.getHead(), ...fault });
   await openPlayer('zvLive', { withClock: true });
   await page.route('**/get_video_info*', async (route) => {
     const response = await route.fetch();
     await route.fulfill({ response, body: (await response.text()).replace('live_playback=1', 'live_playback=0') });
   });
-  service.liveSource.silentTime = Date.now();
   const readLog = () => page.clock.runFor(1000).then(() => page.evaluate('playerPage.log'));
   await expect.poll(readLog).toContain('playing');
   await page.evaluate('playerPage.video.playbackRate = 8');

@@ -71,7 +71,7 @@ export class LoaderPump {
   private updateDuration(source: MediaSourceWrapper): void {
     if (!source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
     const { manifest, policy, videoTrack, audioTrack, currentTime, mediaSourceDuration } = this.loader;
-    const hasEnded = policy.lastSliceTransition && videoTrack.isLastAppendedEndOfStream();
+    const hasEnded = policy.lastSliceTransition && videoTrack.hasReachedEnd();
     if (manifest.isLive && !hasEnded) {
       const extended = currentTime + LIVE_DURATION_SECONDS;
       // The live head may turn out to be that far ahead, and browsers can't seek beyond the duration.
@@ -199,7 +199,7 @@ export class LoaderPump {
   private feedAudio(source: MediaSourceWrapper): boolean {
     const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
     const videoEnd = videoTrack.buffered.getPlayableEnd(currentTime + FRAME_STEP);
-    const hasVideoEnded = videoTrack.isLastAppendedEndOfStream();
+    const hasVideoEnded = videoTrack.hasReachedEnd();
     if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
     if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
     const isBeginning = Number.isNaN(videoEnd) && !manifest.isDynamic;

@@ -32,6 +32,11 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
     this.index.isOver = true;
   }
 
+  /** The last segment says so, before the service does. */
+  protected override hasEnded(): boolean {
+    return this.index.isOver;
+  }
+
   override canContinueAfter(fragment: FragmentInfo): boolean {
     const { index } = this;
     return (

@@ -111,8 +111,14 @@ export class SegmentListRepresentation extends NumberedRepresentation {
    * known to be the last.
    */
   override isEndOfStream(fragment: FragmentInfo): boolean {
-    const isLast = fragment.endsSegment && fragment.sequenceNumber === this.index.getLastSegmentNumber();
-    return super.isEndOfStream(fragment) || (isLast && !this.isLive);
+    const { endsSegment, sequenceNumber } = fragment;
+    const last = Math.max(this.index.getLastSegmentNumber(), 0);
+    const isPast = sequenceNumber > last || (endsSegment && sequenceNumber === last);
+    return super.isEndOfStream(fragment) || (isPast && this.hasEnded());
+  }
+
+  protected hasEnded(): boolean {
+    return !this.isLive;
   }
 
   override hasNoInitSegment(): boolean {

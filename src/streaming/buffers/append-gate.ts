@@ -53,9 +53,9 @@ export class AppendGate {
   private getSecondsAhead(track: StreamTrack): number {
     const { currentTime } = this.loader;
     const queued = track.processor.peekLastOutput()?.info;
-    const last = queued ?? track.lastAppended;
+    const isOver = queued?.endOfStream ?? track.hasReachedEnd();
     // Playback never waits for a track that has ended.
-    if (last?.endOfStream && last.pieceEnd <= currentTime) return Number.POSITIVE_INFINITY;
+    if (isOver && (queued?.pieceEnd ?? track.buffered.getFinalEnd()) <= currentTime) return Number.POSITIVE_INFINITY;
     const buffered = track.buffered.getSecondsAfter(currentTime);
     // Queued media may replace buffered media, so the longer of the two counts.
     return queued ? Math.max(buffered, queued.pieceEnd - currentTime) : buffered;

@@ -137,13 +137,13 @@ export class BufferedMedia {
       if (span.start > time + TOLERANCE) return start;
       start = span.end;
     }
-    return this.track.isLastAppendedEndOfStream() ? Number.POSITIVE_INFINITY : start;
+    return this.track.hasReachedEnd() ? Number.POSITIVE_INFINITY : start;
   }
 
   /** Where playback goes on when it reaches `time`: there, or behind a hole. NaN if the media hasn't arrived yet. */
   findMedia(time: MediaTime): MediaTime {
     const next = this.present.find(({ end }) => end > time + TOLERANCE);
-    if (!next) return this.track.isLastAppendedEndOfStream() ? time : Number.NaN;
+    if (!next) return this.track.hasReachedEnd() ? time : Number.NaN;
     if (next.start <= time) return time;
     // Media that starts much later than its index says is noticed only from the start of the hole.
     const isForGood = [time, this.findNextHole(time)].some((from) => this.isEmptyForGood(from, next.start));
@@ -170,7 +170,7 @@ export class BufferedMedia {
   /** Whether everything from `time` to the end is buffered, without another hole. */
   isCompleteFrom(time: MediaTime): boolean {
     const isAllThere = Number.isNaN(this.findLost(time, Number.POSITIVE_INFINITY));
-    return this.track.isLastAppendedEndOfStream() && isAllThere && !this.present.some(({ start }) => start > time);
+    return this.track.hasReachedEnd() && isAllThere && !this.present.some(({ start }) => start > time);
   }
 
   /** End of the last buffered media. */

@@ -323,6 +323,13 @@ export class StreamTrack {
     return this.requests.some((request) => request.peakShaveCandidate);
   }
 
+  /** Nothing more will be appended. What came last needn't end the stream: the segment that does so may never come. */
+  hasReachedEnd(): boolean {
+    const { nextFragment: next, processor, requests } = this;
+    const isAllAppended = !!next && !requests.length && !processor.output.length;
+    return this.isLastAppendedEndOfStream() || (isAllAppended && getRepresentation(next).isEndOfStream(next));
+  }
+
   isLastAppendedEndOfStream(): boolean {
     const { lastAppended } = this;
     return !!lastAppended && getRepresentation(lastAppended).isEndOfStream(lastAppended);

@@ -1,6 +1,7 @@
 import { nowMs } from '../../base/page/page-clock';
 import { isPlaceholderFormat } from '../../media/media-format';
 import { MediaUrlFallback } from '../../media/media-url-fallback';
+import { getRepresentation } from '../../media/representations/representation';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
@@ -54,13 +55,14 @@ export class MissingSegments {
   isAwaited({ info, isTooEarly, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [{ sequenceNumber, stream }] = info.fragments;
     const { index } = stream;
-    if (!(index instanceof LiveSegmentIndex) || sequenceNumber <= index.getLastSegmentNumber()) return false;
+    const last = index.getLastSegmentNumber();
+    if (!(index instanceof LiveSegmentIndex) || sequenceNumber < Math.max(last, 0)) return false;
     const age = index.getHeadAge();
     // A server may say "too early" even for a segment that never comes, so the live head is checked.
     if (age > HEAD_UPDATE * index.targetDuration) this.askForHead(1000 * HEAD_UPDATE * index.targetDuration);
     if (age > HEAD_MEMORY && !isTooEarly) return false;
     if (secondsLeft < EMPTY_BUFFER_SECONDS) this.noteSilence();
-    return NOT_THERE.includes(responseStatus);
+    return sequenceNumber > last && NOT_THERE.includes(responseStatus);
   }
 
   private noteSilence(): void {
@@ -91,19 +93,22 @@ export class MissingSegments {
 
   /** Whether the audio of this segment is missing, too. Then the video format isn't at fault. */
   isSoundMissing({ info }: SegmentRequest): boolean {
-    const { audioTrack, manifest } = this.loader;
+    const { audioTrack, policy } = this.loader;
     const { nextFragment, representation } = audioTrack;
     const [{ sequenceNumber }] = info.fragments;
     const isFailing = nextFragment?.sequenceNumber === sequenceNumber && representation.urlFallback.failureCount > 0;
-    return manifest.isLive && (isFailing || sequenceNumber === this.lostNumber);
+    return policy.isLiveStream && (isFailing || sequenceNumber === this.lostNumber);
   }
 
   /** Whether the servers don't have a segment that was made. While enough is buffered, it may still turn up. */
   isLost({ info, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
-    const [{ sequenceNumber, stream }] = info.fragments;
+    const [fragment] = info.fragments;
+    const { sequenceNumber, stream } = fragment;
     const isMade = sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
-    const isGone = this.loader.manifest.isLive && isMade && NOT_THERE.includes(responseStatus);
-    return isGone && secondsLeft < LOW_BUFFER_SECONDS;
+    if (!this.loader.policy.isLiveStream || !isMade) return false;
+    if (NOT_THERE.includes(responseStatus)) return secondsLeft < LOW_BUFFER_SECONDS;
+    // Playback doesn't stand still for the end of a broadcast that is over.
+    return secondsLeft < EMPTY_BUFFER_SECONDS && getRepresentation(fragment).isEndOfStream(fragment);
   }
 
   goOnBehind(request: SegmentRequest, track: StreamTrack): void {
