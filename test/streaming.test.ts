@@ -196,6 +196,19 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
   ).toEqual([]);
 });
 
+test.concurrent('a step back after a jump fetches only what is missing, and plays to the end', async (context) => {
+  const { page, service } = await openPage(context);
+  await play(page, { startSeconds: 36 });
+  await page.waitForFunction('streaming.source.mediaSource.readyState === "ended"');
+  await page.evaluate('streaming.seek(26); streaming.element.playbackRate = 8');
+  await page.waitForFunction('streaming.element.ended');
+  for (const itag of ['137', '140']) {
+    const ranges = getRanges(service, itag).sort(([a], [b]) => a! - b!);
+    expect(ranges.filter(([start], i) => start! <= (ranges[i - 1]?.[1] ?? -1))).toEqual([]);
+  }
+  expect(await page.evaluate('streaming.errors')).toEqual([]);
+});
+
 test.concurrent('a clock that is set back while a video plays holds nothing up', async (context) => {
   const { page } = await openPage(context);
   await play(page);

@@ -20,7 +20,7 @@ const playing = 1;
 const buffering = 3;
 const stopped = 5;
 /** Milliseconds. On a slow network, the player may replace its first choice of a quality within this time. */
-const choiceTime = 1000;
+const choiceTime = 3000;
 /**
  * Pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
  */

@@ -17,6 +17,8 @@ const toldEvents: readonly [type: string, readyState: number][] = [
 const PATIENCE = 1000;
 /** The player waits at least this long: the answer may be there, but the page was too busy to handle it. */
 const LEAST_PATIENCE = 200;
+/** Milliseconds that the page's request gets after the player's own was refused. */
+const LAST_PATIENCE = 5000;
 const globalName = 'zv.player.earlyPicture_';
 /**
  * The address parameters that identify the playback, the file and its bytes. Addresses of the same media may differ in
@@ -132,8 +134,8 @@ export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) =>
 
 /**
  * If the early answer is late or has failed, requests the media at the player's own address: the page's may have
- * expired, or lead to a busy server. The first good answer counts. If the new request is refused, the early one gets another
- * second. After that the player gets the refusal, and asks another server.
+ * expired, or lead to a busy server. The first good answer counts. If the new request is refused, the early one gets some more
+ * time. After that the player gets the refusal, and asks another server.
  */
 function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: EarlyAnswer) => boolean) {
   return new Promise<MediaAnswer>((resolve) => {
@@ -154,7 +156,7 @@ function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: Ea
       if (other || !onOther()) return;
       other = new AbortController();
       response = fetch(url, { credentials: 'include', signal: other.signal });
-      const onRefused = () => onFailed(() => setGuardedTimeout(takeOther, PATIENCE));
+      const onRefused = () => onFailed(() => setGuardedTimeout(takeOther, LAST_PATIENCE));
       response.then(({ ok }) => (ok ? takeOther() : onRefused()), onRefused);
     };
     const timer = setGuardedTimeout(askAnew, Math.max(LEAST_PATIENCE, early.sentTime + PATIENCE - nowMs()));

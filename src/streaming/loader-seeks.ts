@@ -94,7 +94,7 @@ export class LoaderSeeks {
     const { lastAppended } = track;
     const isLastOpen = isIndexed && lastAppended && !lastAppended.endsSegment;
     if (isLastOpen && this.isInSameRange(buffer, time, lastAppended)) track.nextFragment = lastAppended;
-    else track.setNextFragmentForTime(Math.min(bufferedEnd + FRAME_STEP, fetchedEnd));
+    else track.continueAt(Math.min(bufferedEnd + FRAME_STEP, fetchedEnd));
     return time;
   }
 

@@ -26,9 +26,8 @@ export function serializeXml(node: Node): string {
 
 /** Copies the element into a new document, as its root. The children are moved there, so `element` becomes empty. */
 export function copyElementToNewDocument(element: Element): XMLDocument {
-  const copy = createXmlDocument(element.tagName, element.namespaceURI ?? '');
-  const root = copy.documentElement;
-  for (const { name, value } of Array.from(element.attributes)) root.setAttribute(name, value);
+  const copy = createXmlDocument();
+  const root = copy.appendChild(copy.importNode(element));
   while (element.firstChild) root.appendChild(element.firstChild);
   return copy;
 }

@@ -104,8 +104,8 @@ test('the answer about a video tells where its first media lies, unless somethin
   pageWindow.presetting_video_quality = 'hd1080';
   const toText = (format: object) => String(new URLSearchParams(format as Record<string, string>));
   const formats = [{ ...first.pictures[1], size: '1920x1080' }, ...first.sounds].map(toText).join();
-  const read = (more: string, text = formats) => {
-    const responseText = `length_seconds=60&adaptive_fmts=${encodeURIComponent(text)}${more}`;
+  const read = (more: string) => {
+    const responseText = `length_seconds=60&adaptive_fmts=${encodeURIComponent(formats)}${more}`;
     const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
     const reading = readFirstMedia(info);
     info.dispatchEvent(new Event('loadend'));
@@ -113,7 +113,13 @@ test('the answer about a video tells where its first media lies, unless somethin
   };
   expect(await read('')).toMatchObject({ seconds: 60, pictures: [{ clen: '999' }], sounds: [{ bitrate: '1000' }] });
   expect(await read('&ad_module=1')).toBeUndefined();
-  // An address that sends the browser anywhere.
-  const redirect = formats.replaceAll('r1.zuviovideo.com%2Fv', 'sandbox.norbixcontent.com%2F.%2Furl');
-  expect(await read('', redirect)).toBeUndefined();
+});
+
+test('no early request goes to an address that could send the browser anywhere', () => {
+  const fetch = vi.fn();
+  vi.stubGlobal('fetch', fetch);
+  const url = 'https://sandbox.norbixcontent.com/./url?id=1';
+  const pictures = first.pictures.map((format) => ({ ...format, url }));
+  expect(showPictureEarly({ ...first, pictures }, {}, 'nonce')).toBeUndefined();
+  expect(fetch).not.toHaveBeenCalled();
 });

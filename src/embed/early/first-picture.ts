@@ -52,8 +52,9 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type, itag }) => MediaSource.isTypeSupported(type) && !isOversized(itag)),
   );
-  // If a file's size is unknown, the player first requests its headers alone, and couldn't use the early picture.
-  if (!formats.every((format) => format?.clen)) return undefined;
+  // The player refuses addresses elsewhere. If a file's size is unknown, it first requests the headers alone. It couldn't
+  // use the early picture of either.
+  if (!formats.every((format) => format?.clen && leadsTo(trustedStreamPattern, format.url))) return undefined;
   const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
@@ -87,9 +88,9 @@ export async function readFirstMedia(info: XMLHttpRequest): Promise<FirstMedia |
   await whenAnswered(info);
   const video = new URLSearchParams(info.responseText);
   if (isObstructed(video)) return undefined;
-  const formats = parseQueryStringList(video.get('adaptive_fmts') ?? '')
-    .map((format) => ({ ...format, isDefault: Number(format.isDefault) }) as unknown as DescribedFormat)
-    .filter(({ url }) => leadsTo(trustedStreamPattern, url));
+  const formats = parseQueryStringList(video.get('adaptive_fmts') ?? '').map(
+    (format) => ({ ...format, isDefault: Number(format.isDefault) }) as unknown as DescribedFormat,
+  );
   return describeFirstMedia(formats, getPresetQuality() as QualityName, Number(video.get('length_seconds')));
 }
 

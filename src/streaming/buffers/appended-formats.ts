@@ -52,6 +52,15 @@ export class AppendedFormats {
     return end > time ? end : Number.NaN;
   }
 
+  /** Returns the first time from `time` to `end` at which the media has less than this byte rate, or `end`. */
+  findBelow(byteRate: number, time: number, end: number): number {
+    let next = time;
+    while (next < end && (this.getFormatAt(next + JOIN_TOLERANCE)?.byteRate ?? 0) >= byteRate) {
+      next = this.getNextBoundary(next);
+    }
+    return Math.min(next, end);
+  }
+
   /** Whether a new stretch begins after `from`, up to `to`. */
   beginsBetween(from: number, to: number): boolean {
     return this.stretches.some(({ start }) => start > from && start <= to + JOIN_TOLERANCE);

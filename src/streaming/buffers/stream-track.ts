@@ -178,6 +178,39 @@ export class StreamTrack {
     return known;
   }
 
+  /**
+   * After a seek back, the segments behind `fragment` may be buffered already. Returns the last one of them, or undefined
+   * if the next segment has to be fetched.
+   */
+  findBufferedSegment({ type, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
+    const { representation, buffered, appendedFormats } = this;
+    if (!endsSegment || type !== FragmentType.Media || !representation.isRangeIndexed()) return undefined;
+    const { index, info } = representation;
+    const bufferedEnd = Math.min(buffered.getPlayableEnd(pieceEnd), buffered.getFetchedEnd(pieceEnd));
+    // A better picture may replace a lower one. Sound stays.
+    const end = appendedFormats.findBelow(info.video ? info.byteRate : 0, pieceEnd, bufferedEnd);
+    if (!(end > pieceEnd + TOLERANCE)) return undefined;
+    const found = index.getSegmentNumberAt(end - TOLERANCE);
+    const isWhole = index.getSegmentStartTime(found) + index.getDuration(found) < end + TOLERANCE;
+    const start = index.getSegmentStartTime(isWhole ? found : found - 1);
+    if (start < pieceEnd - TOLERANCE) return undefined;
+    return this.getWholeSegment(start + TOLERANCE);
+  }
+
+  /** Makes the next request begin at `time`, up to which everything is buffered. At the end of the video, none follows. */
+  continueAt(time: MediaTime): void {
+    const { representation } = this;
+    const isEnd = representation.isRangeIndexed() && time > representation.index.getEndTime() - TOLERANCE;
+    this.nextFragment = isEnd ? this.getWholeSegment(time) : null;
+    if (!isEnd) this.setNextFragmentForTime(time);
+  }
+
+  /** If this becomes `nextFragment`, the next request begins behind the segment at `time`. */
+  private getWholeSegment(time: MediaTime): FragmentInfo {
+    const [start] = this.representation.getRequestForTime(time).fragments;
+    return this.representation.getContinuationRequest(start, start.range!.length)!.fragments[0];
+  }
+
   /** Fetches media next that the browser has thrown away ahead of playback. */
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());

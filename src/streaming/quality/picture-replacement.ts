@@ -42,7 +42,8 @@ export class PictureReplacement {
     // arrived, it may be replaced itself.
     const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
-    const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
+    const position =
+      (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? this.loader.currentTime)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
     const isThere = !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - OVERLAP_SECONDS;
     if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
@@ -122,12 +123,12 @@ export class PictureReplacement {
   /** Makes the next request begin with the segment at this time. */
   private goTo(time: MediaTime): void {
     const { videoTrack: track } = this.loader;
-    const { representation, nextFragment } = track;
+    const { nextFragment } = track;
     if (!track.requests.length || !this.isNearlyThere() || isInsideSegment(nextFragment!)) {
       track.dropAllRequests();
       this.clearWay(time);
     }
-    [track.nextFragment] = representation.getRequestForTime(time + TIME_TOLERANCE).fragments;
+    track.continueAt(time + TIME_TOLERANCE);
   }
 
   /** Whether the next request may be sent: nothing is being fetched, or only the last bytes of the chosen format. */

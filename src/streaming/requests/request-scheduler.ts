@@ -96,6 +96,12 @@ export class RequestScheduler {
     }
     if (this.isAwaitingLowerFormat(track)) return false;
     const next = this.resolveUnindexedMedia(track);
+    const buffered = track.findBufferedSegment(next);
+    if (buffered) {
+      // The track continues behind that segment, but only once all earlier media is buffered, too.
+      if (!track.requests.length && !track.processor.output.length) track.nextFragment = buffered;
+      return false;
+    }
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // A pending upgrade goes before the other track. Any other switch to a better format must wait for its turn, or the
     // audio would run out.
@@ -329,8 +335,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Shortens a request so that a format switch can follow it. Also leaves out a last segment of which only a small part
-   * would come.
+   * Shortens a request so that a format switch can follow it. Also leaves out segments that are buffered already, and a
+   * last segment of which only a small part would come.
    */
   private cutAtSegments(
     info: SegmentRequestInfo,
@@ -349,6 +355,8 @@ export class RequestScheduler {
     if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
     }
+    const missing = fragments.findIndex((piece) => track.findBufferedSegment(piece)) + 1;
+    if (missing) return new SegmentRequestInfo(fragments.slice(0, missing), info.urlText);
     const last = fragments[fragments.length - 1];
     const isHardlyBegun = !last.endsSegment && last.length < MIN_LAST_PIECE_SHARE * range.length;
     return isHardlyBegun ? new SegmentRequestInfo(fragments.slice(0, -1), info.urlText) : info;

@@ -17,12 +17,10 @@ const allowedElements = new Set(
  * The only attributes that stay. `id`, `name` and `class` aren't among them, so that an ad's elements can't be mistaken
  * for parts of the page.
  */
-const allowedAttributes = new Set(
-  (
-    'align alt aria-hidden aria-label bgcolor border cellpadding cellspacing color colspan dir face frameborder height hspace ' +
-    'lang marginheight marginwidth noshade nowrap role rowspan scrolling size span start title type valign vspace width'
-  ).split(' '),
-);
+const allowedAttributes = (
+  'align alt aria-hidden aria-label bgcolor border cellpadding cellspacing color colspan dir face frameborder height hspace ' +
+  'lang marginheight marginwidth noshade nowrap role rowspan scrolling size span start title type valign vspace width'
+).split(' ');
 
 const addressAttributes: Readonly<Record<string, readonly [name: string, sanitize: (url: string) => string]>> = {
   a: ['href', sanitizeTemplateUrl],
@@ -55,8 +53,10 @@ function copyChildren(source: Node, target: Node): void {
 function copyElement(source: HTMLElement, target: Node): void {
   const { localName } = source;
   const copy = document.createElement(localName);
-  for (const { name, value } of Array.from(source.attributes)) {
-    if (allowedAttributes.has(name)) copy.setAttribute(name, value);
+  // If an element has thousands of attributes, browsers take seconds to list them.
+  for (const name of allowedAttributes) {
+    const value = source.getAttribute(name);
+    if (value !== null) copy.setAttribute(name, value);
   }
   if (source.style.length > 0) copy.style.cssText = source.style.cssText;
   // With any other position, the element could cover the player.

@@ -35,9 +35,9 @@ export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsEx
 /** Attributes become fields, and child elements become parts. Names that aren't in the schema are left out. */
 function readCardRecord(element: Element, schema: CardSchema): CardData {
   const data: CardData = {};
-  for (const { name, value } of Array.from(element.attributes)) {
-    const read = hasOwn(schema, name) && schema[name];
-    if (typeof read === 'function') data[name] = read(value);
+  for (const [name, read] of Object.entries(schema)) {
+    const value = element.getAttribute(name);
+    if (typeof read === 'function' && value !== null) data[name] = read(value);
   }
   for (const child of Array.from(element.children)) {
     const name = child.tagName;
