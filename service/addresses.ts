@@ -31,10 +31,10 @@ export const realAddresses: ServiceAddresses = {
   ads: 'https://ads.advertiser.example',
 };
 
-/** More hosts of each part. One that begins with a dot stands for a whole domain. */
+/** Further hosts that belong to each part. A name that begins with a dot stands for a whole domain. */
 const furtherHosts: Partial<Record<ServicePart, string[]>> = {
   pages: [privacyEnhancedHost],
-  // Some samples name their pictures without a host: these come from the pages' host.
+  // The pages' host also has pictures, because some samples name theirs without a host.
   images: [mainWebHost, new URL(networkProbeUrl, 'https://localhost').host],
   media: [`.${mediaDomain}`],
   ads: ['.norbix.com'],
@@ -42,7 +42,9 @@ const furtherHosts: Partial<Record<ServicePart, string[]>> = {
 
 const isLocal = ({ hostname }: URL) => /^(localhost|127\.0\.0\.1)$/.test(hostname);
 
-/** The addresses for a page that was requested at `url`. On this machine only media and ads come from another host. */
+/**
+ * Returns the addresses for a page that was requested at `url`. On this machine only media and ads have another host.
+ */
 export function getAddresses(url: URL): ServiceAddresses {
   const { origin } = url;
   if (!isLocal(url)) return { ...realAddresses, pages: origin };
@@ -50,7 +52,7 @@ export function getAddresses(url: URL): ServiceAddresses {
   return { pages: origin, scripts: origin, images: origin, media, stats: origin, ads: media };
 }
 
-/** Whether `url` belongs to the part. On this machine every address belongs to all parts. */
+/** Returns whether `url` belongs to the part. On this machine every address belongs to all parts. */
 export function isServedBy(part: ServicePart, url: URL): boolean {
   const hosts = [new URL(realAddresses[part]).host, ...(furtherHosts[part] ?? [])];
   return isLocal(url) || hosts.some((host) => (host.startsWith('.') ? url.host.endsWith(host) : url.host === host));

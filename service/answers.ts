@@ -12,7 +12,7 @@ export interface Answer {
   type?: string;
   headers?: Record<string, string>;
   body?: Buffer | string;
-  /** Instead of `body`. */
+  /** Writes the body bit by bit. Used instead of `body`. */
   liveBody?: LiveBody;
   /** How long the service waits before it answers. */
   delayMs?: number;
@@ -41,7 +41,7 @@ export async function sendAnswer(
   if (fault.noAnswer || response.destroyed) return;
   const { status, type, headers, body = '', liveBody } = spoil(answer, request, fault);
   const plain = Buffer.from(body);
-  // `cutAfterBytes` counts the bytes of the uncompressed text.
+  // An answer that will be cut isn't compressed, because `cutAfterBytes` counts the bytes of the plain text.
   const compressed = fault.cutAfterBytes ? undefined : compressText(plain, type, request);
   const bytes = compressed ?? plain;
   request.status = status;
@@ -93,7 +93,10 @@ async function sendBody(response: ServerResponse, bytes: Buffer, { bytesPerSecon
   } else response.end();
 }
 
-/** Pages send cookies along. Browsers then accept only an answer that names the page's exact origin, not "*". */
+/**
+ * Returns headers that let pages of other origins read the answer. They name the page's exact origin: if a request
+ * contains cookies, browsers don't accept "*".
+ */
 function crossOriginHeaders({ headers, kind }: ReceivedRequest): Record<string, string> {
   if (!headers.origin || !sharedKinds.includes(kind)) return {};
   return {

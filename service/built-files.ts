@@ -9,7 +9,10 @@ const types: Record<string, string> = {
   '.map': 'application/json',
 };
 
-/** The player's files are in their `player-…` folder, all others directly in `buildDir`. Other folders are ignored. */
+/**
+ * Returns a file of the build. The player's files are in their `player-…` folder, all others directly in `buildDir`.
+ * Other folders in the address are ignored.
+ */
 export function answerBuiltFile(buildDir: string, address: string): Answer {
   const match = /(player-[\w.-]+\/)?(?:[\w-]+\/)?([\w-]+(?:\.[\w-]+)+)$/.exec(address);
   const type = match && types[path.extname(match[0])];

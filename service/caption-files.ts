@@ -3,15 +3,15 @@ import type { Track } from './captions';
 const CLIP_SECONDS = 60;
 const LINE_SECONDS = 3;
 
-/** Times are milliseconds. */
+/** A line of captions. Times are in milliseconds. */
 interface Line {
   start: number;
   duration: number;
-  /** One for each speaker. */
+  /** The texts of the line, one for each speaker. */
   texts: string[];
 }
 
-/** Each line says the second at which it appears, as the clock in the picture does. A short pause follows it. */
+/** Writes the lines of a track. Each one says the second at which it appears, as the clock in the picture does. */
 export function writeLines({ second, rest }: Track, addition: string): Line[] {
   return Array.from({ length: CLIP_SECONDS / LINE_SECONDS }, (_, i) => {
     const text = `${second} ${i * LINE_SECONDS}${addition}`;
@@ -30,7 +30,7 @@ const speakers = [
   { place: 'ap="8" ah="95" av="95"', ju: 1, fc: '#0ff', vtt: 'line:95%,end position:95%,line-right align:end' },
 ];
 
-/** The words of a line, each with the milliseconds after which it is spoken. */
+/** Returns the words of a line, each with the milliseconds after which it is spoken. */
 function listWords({ duration, texts }: Line): { word: string; delay: number }[] {
   const words = texts.join('\n').split(/(?= )/);
   return words.map((word, i) => ({ word, delay: Math.round((i * duration) / words.length) }));
@@ -60,7 +60,7 @@ export function writeFormat3({ isStyled, kind }: Track, lines: Line[]): string {
     const { start, duration, texts } = line;
     if (kind) {
       const words = listWords(line).map(({ word, delay }) => `<s t="${delay}">${word}</s>`);
-      // The line stays while the next one is spoken.
+      // The line stays on the screen while the next one is spoken.
       return [`<p t="${start}" d="${2 * LINE_SECONDS * 1000}" w="roll">${words.join('')}</p>`];
     }
     if (!isStyled) return [`<p t="${start}" d="${duration}">${texts.join('\n')}</p>`];

@@ -82,7 +82,7 @@ const getVssId = (lang: string, kind = '') => `${kind && 'a'}.${lang}`;
 /** Which captions a sample shows by default. */
 export interface CaptionOptions {
   visibility?: 'ON';
-  /** Position of a track that every viewer sees. */
+  /** Index of the track whose captions every viewer sees. */
   forcedCaptionTrackIndex?: number;
 }
 
@@ -99,7 +99,7 @@ export function describeCaptions(origin: string, id: string, options: CaptionOpt
   return {
     playerCaptionsTracklistRenderer: {
       captionTracks,
-      // The dubbed sound has the same captions.
+      // The German sound has the same captions as the original one.
       audioTracks: [options, { audioTrackId: 'de.3' }].map((mapping) => ({
         captionTrackIndices: tracks.map((_, i) => i),
         ...mapping,

@@ -31,14 +31,14 @@ export interface AdaptiveFormat {
   size?: string;
   fps?: number;
   quality_label?: string;
-  /** Only for audio tracks in another language than English. */
+  /** The track's name. Only for audio tracks in another language than English. */
   name?: string;
   audio_track_id?: string;
   isDefault?: number;
   xtags?: string;
   /** Length of a live stream's segments, in seconds. */
   target_duration_sec?: number;
-  /** Only for captions. */
+  /** This field and the next two are only for captions. */
   caption_display_name?: string;
   caption_vss_id?: string;
   caption_language_code?: string;
@@ -63,17 +63,17 @@ interface Clip {
 
 /** What a sample has besides its formats. */
 export interface SampleExtras {
-  /** Player arguments that its embed page adds. */
+  /** Player arguments that the sample's embed page adds. */
   playerArgs?: Record<string, string>;
   /** Experiments of the player, as "name=value&...". */
   flags?: string;
   /** Experiments of the embed page itself. */
   pageFlags?: Record<string, unknown>;
-  /** Added to the answer about the video. */
+  /** More fields for the answer about the video. */
   info?: Record<string, string | number>;
-  /** Whether a DASH manifest lists its adaptive formats, instead of the answer about the video. */
+  /** Whether a DASH manifest lists the adaptive formats, instead of the answer about the video. */
   hasManifest?: boolean;
-  /** Added to `player_response` in the answer about the video. */
+  /** More fields for `player_response` in the answer about the video. */
   response?: Record<string, unknown>;
   captions?: CaptionOptions;
   ads?: AdOptions;
@@ -175,7 +175,7 @@ export class Catalogue {
     return this.videos.get(id);
   }
 
-  /** Leaves out the videos that only fill lists. */
+  /** Returns all videos except those that only fill lists. */
   listSamples(): { id: string; title: string }[] {
     const fillers = [...suggestedVideos, ...listedVideos].map(({ id }) => id);
     return [...this.videos].filter(([id]) => !fillers.includes(id)).map(([id, { title }]) => ({ id, title }));
@@ -186,7 +186,7 @@ export class Catalogue {
     return video && [...video.adaptive, ...video.progressive].find((format) => String(format.itag) === itag);
   }
 
-  /** `name` must not contain a path. */
+  /** Returns a file of the clip, or undefined if it doesn't exist. `name` must not contain a path. */
   readFile(name: string): Buffer | undefined {
     let data = this.files.get(name);
     if (!data) {

@@ -1,7 +1,7 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 
 export interface Certificate {
-  /** In PEM form. */
+  /** The private key in PEM form. */
   key: string;
   cert: string;
   /** Hash of the public key. A browser that is started with it trusts the certificate. */
@@ -37,6 +37,6 @@ function encode(type: number, ...parts: Buffer[]): Buffer {
   return Buffer.concat([Buffer.from([type, ...size]), value]);
 }
 
-/** "yymmddhhmmssZ" */
+/** Encodes a time as "yymmddhhmmssZ". */
 const encodeTime = (ms: number) =>
   encode(0x17, Buffer.from(`${new Date(ms).toISOString().slice(2, 19).replace(/\D/g, '')}Z`));

@@ -9,7 +9,7 @@ const channel = {
   profile_picture: '/vi/zvMore00001/default.jpg',
 };
 
-/** The embed page and the answer about the video both describe the channel. */
+/** Makes a sample with a channel. The embed page and the answer about the video both describe it. */
 function makeSample(id: string, title: string, layoutFlag: string, texts = {}): Sample {
   const info = { ...channel, ...texts };
   return {

@@ -90,7 +90,7 @@ const preloadControls = (playerUrl: string) => `<link rel="preload" href="${play
 function showPoster(origin: string, videoId: string): string {
   const show = (...names: string[]) =>
     `#player { background: ${names.map((name) => `center / cover url(${getPosterUrl(origin, videoId, name)})`)} }`;
-  // The small picture loads fast. The one on top of it has the size that the player will choose.
+  // The small picture loads fast. The larger one, which then covers it, has the size that the player will choose.
   return `<style class="poster">
 ${show('mqdefault')}
 @media (min-width: 321px), (min-height: 181px) { ${show('sddefault', 'mqdefault')} }
@@ -102,7 +102,7 @@ addEventListener('loadstart', () => document.querySelector('.poster').remove(), 
 </script>`;
 }
 
-/** Returns an empty text before the first build, when there is no script yet. */
+/** Returns the text of a script, or an empty text before the first build. */
 const readScript = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '');
 
 const findModules = (buildDir: string, playerFolder: string) => (name: string) =>

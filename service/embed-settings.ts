@@ -73,11 +73,11 @@ interface PageFacts {
   referrer?: string;
   playerUrl: string;
   hasModule: (name: string) => boolean;
-  /** Leaves out what the player can do without. */
+  /** If true, leaves out the arguments that the player can do without. */
   isPlain?: boolean;
 }
 
-/** The content of the page's configuration registry. */
+/** Returns the page's settings. `PLAYER_CONFIG` holds those of the player. */
 export function describePage({ url, videoId, video, referrer, playerUrl, hasModule, isPlain }: PageFacts) {
   const { searchParams: query } = url;
   const given = (name: string) => query.get(name) ?? undefined;
@@ -95,7 +95,7 @@ export function describePage({ url, videoId, video, referrer, playerUrl, hasModu
         cr: 'US',
         eventid: eventId,
         fflags: video?.flags,
-        // Modules that aren't built are switched off: else the player would request scripts that don't exist.
+        // Modules that aren't built are switched off, because the player would request scripts that don't exist.
         rel: hasModule('endscreen') ? undefined : '0',
         enablecastapi: hasModule('remote') ? undefined : '0',
         corewire_api_key: 'local-key',

@@ -1,13 +1,13 @@
 import type { Answer } from './answers';
 import type { ReceivedRequest, RequestKind } from './received-request';
 
-/** How the service misbehaves. The first group of members chooses the requests: all that are set must match. */
+/** One way in which the service misbehaves. The fields up to `sq` choose the requests: all that are set must match. */
 export interface Fault {
   kind?: RequestKind;
   itag?: string;
   host?: string;
   method?: string;
-  /** End of the address, without its query. */
+  /** End of the requested path, without the query. */
   file?: string;
   /** Number of a live segment. */
   sq?: number;
@@ -17,14 +17,14 @@ export interface Fault {
   status?: number;
   delayMs?: number;
   bytesPerSecond?: number;
-  /** Closes the connection after so many bytes of the body, although the headers promise all of it. */
+  /** Closes the connection after this many bytes of the body, although the headers promise all of it. */
   cutAfterBytes?: number;
   noAnswer?: boolean;
   /** Redirects to this origin as busy media servers do: the body of the answer is the new address. */
   redirectToOrigin?: string;
   /** Leaves out the headers that let pages of other origins read the answer. */
   isUnreadable?: boolean;
-  /** Returns a changed answer. */
+  /** Changes the answer before it is sent. */
   change?(answer: Answer): Answer;
 }
 

@@ -10,7 +10,7 @@ interface ListedVideo {
   length_seconds?: number;
 }
 
-/** There are so many videos that building a menu of them takes time. */
+/** The videos of a long playlist. There are so many that the player needs time to build a menu of them. */
 export const listedVideos: ListedVideo[] = Array.from({ length: 200 }, (_, i) => ({
   ...suggestedVideos[i % suggestedVideos.length],
   id: `zvList${String(i + 1).padStart(5, '0')}`,

@@ -7,7 +7,7 @@ const TIME_TO_START = 60_000;
 export class LiveEvent {
   private time = 0;
 
-  /** In milliseconds since 1970. Tests set it, so as not to wait a minute. */
+  /** When the event starts, in milliseconds since 1970. Tests set this time, so as not to wait a minute. */
   get startTime(): number {
     this.time ||= Date.now() + TIME_TO_START;
     return this.time;

@@ -16,18 +16,19 @@ const EMSG_FIELDS = 22;
 
 /** A live stream that repeats the sample clip for ever. Its segments are requested by number. */
 export class LiveSource {
-  /** In milliseconds since 1970. Tests set it back, for a stream that has been live for long. */
+  /** When the stream began, in milliseconds since 1970. Tests set it back, for a stream that has been live for long. */
   startTime = Date.now() - FIRST_SEGMENTS * SEGMENT_MS;
-  /** Time of any one ad break, in milliseconds since 1970. Tests set it, so as not to wait a minute. */
+  /** When one of the ad breaks begins, in milliseconds since 1970. Tests set this time, so as not to wait a minute. */
   breakTime = this.startTime;
-  /** In milliseconds since 1970. Tests set it to end the broadcast: no segment follows. */
+  /** When the broadcast ends, in milliseconds since 1970: no segment follows. Only tests set this time. */
   endTime = Number.POSITIVE_INFINITY;
   /** When the encoder stops, in milliseconds since 1970. Tests that restart it move `startTime`, too. */
   silentTime = Number.POSITIVE_INFINITY;
 
   /**
-   * Returns segment `sq` or, without that parameter, the newest one minus `headm`. The answer waits until the segment
-   * is complete, and until `openTime`. Without a `file` it holds captions.
+   * Returns the segment with the number `sq` or, without that parameter, the one that lies `headm` segments before the
+   * newest. The answer waits until the segment is complete, and until `openTime`. Without a `file`, the segment holds
+   * captions.
    */
   answer({ type }: { type: string }, file: Buffer | undefined, { searchParams }: URL, openTime = 0): Answer {
     const now = Date.now();
@@ -47,17 +48,17 @@ export class LiveSource {
     };
   }
 
-  /** Seconds of the stream so far. */
+  /** Returns for how many seconds the stream has been live. */
   getTime(): number {
     return (Date.now() - this.startTime) / 1000;
   }
 
-  /** Number of the newest segment. */
+  /** Returns the number of the newest segment. */
   getHead(time = Date.now()): number {
     return Math.floor((Math.min(time, this.endTime, this.silentTime) - this.startTime) / SEGMENT_MS) - 1;
   }
 
-  /** Number of the last segment. Infinite while the broadcast goes on. */
+  /** Returns the number of the stream's last segment, which is infinite while the broadcast goes on. */
   private getLast(): number {
     return Number.isFinite(this.endTime) ? this.getHead(this.endTime) : Number.POSITIVE_INFINITY;
   }

@@ -36,7 +36,7 @@ export interface ServiceSettings extends ServerSettings {
   buildDir: string;
   /** Folder of the player core in `buildDir`. */
   playerFolder: string;
-  /** Folder of a clip that replaces the sample. */
+  /** Folder of a clip that replaces the sample clip. */
   mediaDir?: string;
 }
 

@@ -24,7 +24,7 @@ function describeRecording({ clip }: Catalogue, id: string, video: Video, url: U
   return `<MPD ${NAMESPACE} mediaPresentationDuration="PT${clip.seconds}S"><Period>${sets.join('')}</Period></MPD>`;
 }
 
-/** Lists the segments from `start_seq` on. */
+/** Returns the manifest of a live stream. It lists the segments from the number `start_seq` on. */
 function describeLive({ clip, liveSource }: Catalogue, id: string, video: Video, url: URL): string {
   const sets = video.adaptive.map((format) =>
     describeStream(
@@ -42,7 +42,7 @@ function describeLive({ clip, liveSource }: Catalogue, id: string, video: Video,
     </SegmentTimeline></SegmentTemplate>${sets.join('')}</Period></MPD>`;
 }
 
-/** With an update period, the player requests the manifest again and again. An ended broadcast has none. */
+/** Returns the update period, after which the player requests the manifest again. An ended broadcast has none. */
 const describeState = ({ endTime }: LiveSource) =>
   endTime < Date.now() ? '' : `minimumUpdatePeriod="PT${SEGMENT_SECONDS}S"`;
 

@@ -8,15 +8,15 @@ import type { ReceivedRequest } from './received-request';
 const rangeNotSatisfiable: Answer = { status: 416, type: 'text/html; charset=utf-8' };
 
 /**
- * The player names the bytes in the query ("range=0-99") and gets status 200. The browser's own player sends a Range
- * header and gets status 206.
+ * Returns the requested bytes of a media file. The player names them in the query ("range=0-99") and gets status 200.
+ * The browser's own player sends a Range header and gets status 206.
  */
 export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequest): Answer {
   const { searchParams } = url;
   const id = searchParams.get('id') ?? '';
   const format = catalogue.findFormat(id, searchParams.get('itag') ?? '');
   const live = catalogue.getVideo(id)?.live;
-  // A range without a segment number stands for the headers of a live stream.
+  // Segments of a live stream are requested by number. A range without a number stands for the stream's headers.
   const isHeader = searchParams.has('range') && !searchParams.has('sq');
   if (live && format && !isHeader) {
     return catalogue.liveSource.answer(format, catalogue.readFile(format.file), url, live.startTime);
@@ -32,7 +32,7 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   return { ...answer, headers: { ...answer.headers, ...facts } };
 }
 
-/** `range` is "0-99", "0-", or the value of a Range header. */
+/** Returns a part of the data. `range` is "0-99", "0-", or the value of a Range header. */
 export function answerBytes(data: ReadableBytes, type: string, range = '0-', isPartial = range !== '0-'): Answer {
   const match = /^(?:bytes=)?(\d+)-(\d*)$/.exec(range);
   if (!match) return badRequest;
@@ -50,7 +50,7 @@ export function answerBytes(data: ReadableBytes, type: string, range = '0-', isP
   };
 }
 
-/** /vi/{id}/{name}.jpg is a poster, /sb/{id}/{level}/{name}.jpg a sheet of preview frames. */
+/** Returns a picture: /vi/{id}/{name}.jpg is a poster, /sb/{id}/{level}/{name}.jpg a sheet of preview frames. */
 export function answerImage(catalogue: Catalogue, { url }: ReceivedRequest): Answer {
   const match = /^\/(?:vi\/([\w-]+)|sb\/([\w-]+)\/(\d+))\/(\w+)\.jpg$/.exec(url.pathname);
   if (!match) return notFound;

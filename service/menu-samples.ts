@@ -1,6 +1,6 @@
 import type { AdaptiveFormat, SampleExtras } from './catalogue';
 
-/** Each camera is a video of its own. The menu shows their pictures. */
+/** The cameras among which the viewer can choose. Each is a video of its own, whose picture the menu shows. */
 const cameras: Record<string, string>[] = [
   { id: 'zvCameras', title: 'On the stage' },
   { id: 'zvSampleVp9', title: 'From the left', thumbnail_url: '/vi/zvMore00002/default.jpg' },

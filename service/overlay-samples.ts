@@ -46,7 +46,7 @@ const rvs = [
   videoSuggestions,
 ].join(',');
 
-/** Returns undefined if the video isn't a suggested one. */
+/** Returns a picture for a suggested video, or undefined for all other videos. */
 export function drawSuggestionPicture(id: string): string | undefined {
   const i = suggestedVideos.findIndex((video) => video.id === id);
   if (i < 0) return undefined;

@@ -7,7 +7,7 @@ import { LocalService, type ServiceSettings } from './local-service';
 export interface RealService {
   service: LocalService;
   host: HostPageServer;
-  /** With these arguments, Chromium finds both at their addresses. */
+  /** With these arguments, Chromium finds the service and the site at their addresses. */
   browserArgs: string[];
 }
 

@@ -21,7 +21,7 @@ export type RequestKind =
 export interface ReceivedRequest {
   kind: RequestKind;
   method: string;
-  /** With the host name and port that the client used. */
+  /** The requested address, with the host name and port that the client used. */
   url: URL;
   headers: IncomingHttpHeaders;
   body: string;

@@ -1,7 +1,10 @@
 import type { Answer } from './answers';
 import type { ReceivedRequest } from './received-request';
 
-/** Services for sharing a video. One is unknown to the player, and one has an address that the player must not open. */
+/**
+ * Lists services for sharing a video. One is unknown to the player, and one has an address that the player must not
+ * open.
+ */
 export function answerShareInfo({ url: { origin, searchParams } }: ReceivedRequest): Answer {
   const link = (img: string, sname: string) => ({ img, sname, url: `${origin}/share/${img}?${searchParams}` });
   const links = [

@@ -3,9 +3,12 @@ import type { LocalPages } from './local-pages';
 
 type HostEvent = [name: string, data: unknown];
 
-/** Records the events that the host gets, and the position of each video when another one replaced it. */
+/**
+ * Runs in the page before the player. Records the events that the host page gets, and the position at which each video
+ * was replaced by another one.
+ */
 const keepEvents = `
-  // Switches off the ads' experiments, which run on a few per cent of all pages.
+  // Switches off the ads' experiments, which otherwise run on a few per cent of all pages.
   window.zvTestRunner = true;
   window.heard = [];
   const timer = setInterval(() => {
@@ -23,7 +26,7 @@ const keepEvents = `
     load.call(this);
   };`;
 
-/** Opens a page whose video has ads and starts by itself. `video`: its id, perhaps with player arguments. */
+/** Opens a page whose video has ads and starts by itself. `video` is the video's id, perhaps with player arguments. */
 export async function openAdPlayer(
   pages: LocalPages,
   video: string,
@@ -50,17 +53,17 @@ export const waitForVideo = (page: Page) =>
   page.waitForFunction(`!document.querySelector('.ad-showing') && document.querySelector('video')?.currentTime > 0
     && document.querySelector('.html5-video-player').getPlayerState() === 1`);
 
-/** Leaves the request without an answer, and lets 15 seconds pass in the page, which must have an installed clock. */
+/** Leaves a request without a response, and lets 15 seconds pass in the page. The page's clock must be a mocked one. */
 export const staySilent = (route: Route) => route.request().frame().page().clock.runFor(15_000);
 
-/** Seeks to the next ad and watches it. */
+/** Seeks to the time of the next ad and watches the ad. */
 export async function watchAdAt(page: Page, seconds: number, count: number): Promise<void> {
   await waitForVideo(page);
   await command(page, `seekTo(${seconds}, true)`);
   await watchAd(page, count);
 }
 
-/** Watches the ad six times as fast. */
+/** Waits for an ad and watches it at six times its speed. */
 export async function watchAd(page: Page, count = 1): Promise<void> {
   await waitForAds(page, 'onAdStart', count);
   await page.evaluate(`document.querySelector('video').playbackRate = 6`);

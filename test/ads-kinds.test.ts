@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-/** Waits until the ads' server has got exactly these events for each ad. */
+/** Waits until the ads' server has received exactly these events for each ad. */
 const expectTracked = (ads: Record<string, string>) =>
   expect
     .poll(() => {
@@ -30,7 +30,8 @@ test('overlays leave video and controls usable, a large one stops the video, and
   await picture.waitFor();
   const time = await page.evaluate<number>(`document.querySelector('video').currentTime`);
   await waitForTime(page, time + 0.5);
-  // Pauses the video by a click: then neither the bars nor the overlay hide before a slow machine has clicked.
+  // Pauses the video by a click. While it is paused, the bars and the overlay stay, so that a slow machine has time to
+  // click them.
   const room = (await page.locator('.ad-overlay .image-container').boundingBox())!;
   await page.mouse.click(room.x + room.width - 5, room.y + room.height - 20);
   await page.waitForFunction(`document.querySelector('video').paused`);
@@ -90,7 +91,7 @@ test('a survey is answered or skipped before the video, or never loads', async (
     const page = await openAdPlayer(pages, 'zvAdSurvey');
     const answer = page.frameLocator('.ad-container iframe').getByRole('button', { name: button });
     await answer.waitFor();
-    // During the survey, the key for "play" must do nothing.
+    // While the survey is shown, the key for "play" must do nothing.
     await page.locator('.html5-video-player').press('k');
     await answer.click();
     await waitForVideo(page);

@@ -13,7 +13,7 @@ const phone = devices['Pixel 5'];
 
 async function openToolkitPage(ad: string, device: BrowserContextOptions = {}): Promise<Page> {
   const page = await pages.browser.newPage(device);
-  // Switches off the toolkit's experiments.
+  // Switches off the experiments of the ads toolkit.
   await page.addInitScript('window.zvTestRunner = true');
   pages.service.requests.length = 0;
   await page.goto(`${pages.service.origin}/ads/toolkit?ad=${ad}`);

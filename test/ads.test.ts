@@ -16,7 +16,10 @@ const PLAYING = 1;
 const PAUSED = 2;
 const BUFFERING = 3;
 
-/** The events that the ad's server has got. They are sorted, because some are sent at the same time. */
+/**
+ * Returns the events that the ad's server has received. They are sorted, because the order of those sent at the same
+ * time isn't fixed.
+ */
 const getTracked = (ad: string) =>
   pages.service
     .getRequests('ad')
@@ -85,12 +88,12 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await advertiser.close();
   expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(true);
   await command(page, 'playVideo()');
-  // The second click must not reach the video.
+  // Clicks twice. The second click must not reach the video below the button.
   await page.getByRole('button', { name: 'Skip Ad' }).dblclick();
   await waitForVideo(page);
   expect(await page.evaluate('document.fullscreenElement')).toBeNull();
   const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'skip'];
-  // Leaves out events that depend on how far the ad got, which differs between machines.
+  // Leaves out the events that say how far the ad got, because that differs between machines.
   const getDeeds = () => getTracked('tea').filter((event) => !/quartile|midpoint/i.test(event));
   await expect.poll(getDeeds).toEqual(events.sort());
 

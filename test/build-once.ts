@@ -6,7 +6,7 @@ import { build } from '../tools/build.mjs';
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** The player that all test files use. It contains `placeholder` instead of a service's origin. */
+    /** The player that all test files use. Its files contain `placeholder` where the address of the service belongs. */
     builtPlayer: { folder: string; placeholder: string; error: string };
   }
 }

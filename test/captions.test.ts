@@ -23,7 +23,10 @@ async function play(videoId: string, options: BrowserContextOptions = {}): Promi
 const command = <T>(text: string) => page.evaluate<T>(`document.querySelector('.html5-video-player').${text}`);
 const getButton = () => page.getByRole('button', { name: 'Subtitles/closed captions' });
 
-/** Waits until the captions show the current line, which changes every three seconds. `from`: the first that counts. */
+/**
+ * Waits until the captions show the current line, which changes every three seconds. Lines before the second `from`
+ * don't count.
+ */
 const waitForLine = (word: string, from = 0) =>
   page.waitForFunction(`(() => {
     const second = Math.floor(document.querySelector('video')?.currentTime / 3) * 3;
@@ -44,7 +47,7 @@ test('captions come when they are wanted, each line with its second, and stay on
   await page.getByRole('menuitemradio', { name: 'German' }).click();
   await command('seekTo(29, true)');
   await waitForLine('Sekunde', 30);
-  // Seeks in a paused video, where a line that is late would never show.
+  // Seeks in a paused video: a line that isn't shown at once would never appear.
   await command('pauseVideo()');
   await command('seekTo(45.2, true)');
   await waitForLine('Sekunde', 45);
@@ -101,7 +104,8 @@ test('a new look shows at once, also while nobody speaks', async () => {
     ['Yellow', 'rgb(255, 255, 0)'],
     ['Cyan', 'rgb(0, 255, 255)'],
   ]) {
-    // The sample shows for only three seconds. So the page looks for it by itself, and starts before the click.
+    // Looks for the sample caption from inside the page, and starts before the click, because the sample disappears
+    // after three seconds.
     const sample = page.waitForFunction(`[...document.querySelectorAll('.captions-text > *')].some((text) =>
       text.textContent.includes('Captions look like this') && getComputedStyle(text).color === '${color}')`);
     await Promise.all([sample, page.getByRole('menuitemradio', { name }).click()]);
@@ -122,7 +126,10 @@ test('captions that do not come cost nothing but themselves', async () => {
 const bringCaptions = (...cues: string[]) =>
   page.route('**/api/timedtext*', (route) => route.fulfill({ body: ['WEBVTT', ...cues].join('\n\n') }));
 
-/** `column`: the texts' numbers from bottom to top, and " " for each gap. The bars are shown, which take up room. */
+/**
+ * `column` lists the texts' numbers from bottom to top, with " " for each gap. The bars are shown, and also take up
+ * room.
+ */
 test.each<[width: number, height: number, places: string[], column: string]>([
   [640, 360, ['', '', 'line:98%,end', 'line:50%'], '201 3'],
   [300, 169, ['', '', 'line:50%'], '0 21'],
@@ -156,7 +163,10 @@ test('by touch a caption takes the taps that reach it, also right above the prog
   expect(await page.evaluate('seeks')).toBe(0);
 });
 
-/** The live clip repeats every 56 seconds, and has a line for every other second. */
+/**
+ * True if the caption fits the time of the video. The live clip repeats every 56 seconds, and has a line for every
+ * other second.
+ */
 const isLiveTextInTime = `(() => {
   const text = document.querySelector('.zvp-caption-window-bottom')?.textContent ?? '';
   const second = Math.floor((document.querySelector('video').currentTime % 56) / 2) * 2;

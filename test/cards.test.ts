@@ -4,7 +4,7 @@ import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
 let page: Page;
-/** Addresses that the current player has requested, from any host. */
+/** The addresses that the current player has requested, from any server. */
 let requested: string[];
 
 beforeAll(async () => {
@@ -36,7 +36,7 @@ const getVotes = () =>
 
 test('by keyboard alone: the drawer opens, takes a vote and gives the focus back, while the video plays on', async () => {
   await openPlayer('zvCards');
-  // On a busy machine the controls come after the cards.
+  // Waits for the button: on a busy machine, the controls appear after the cards.
   const button = page.locator('.zvp-cards-button');
   await button.waitFor();
   for (let stop = 0; stop < 10 && !(await page.locator('.zvp-cards-button:focus').count()); stop++) {
@@ -78,7 +78,7 @@ test('a folded promotion unfolds at the first tap, and leads away at the next, w
   await openPlayer('zvPromocta', { hasTouch: true, isMobile: true });
   const promotion = page.locator('.iv-promo');
   const closeButton = promotion.locator('.iv-promo-close');
-  // Folds the promotion by touch, then by mouse. The close button moves away from under the mouse.
+  // Folds the promotion, first by touch, then by mouse. The close button then moves away from the mouse.
   for (const close of [() => closeButton.tap(), () => closeButton.click()]) {
     await close();
     await page.locator('.iv-promo-folded').waitFor();
@@ -166,7 +166,8 @@ test('creators’ cards come and go in time, keep their place on the picture, an
   await expect.poll(() => shown.count()).toBe(3);
   await website.waitFor();
 
-  // The channel's card is at 10% and 55% of a 4:3 picture, and 15.5% wide.
+  // The channel's card begins at 10% of the picture's width and 55% of its height, and is 15.5% wide. The picture is
+  // 4:3.
   const getPlace = () =>
     channel.evaluate(({ style }) => [style.left, style.top, style.width, style.height].map(parseFloat));
   await expect.poll(getPlace).toEqual([128, 198, 74, 74]);

@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 afterEach(() => page.close());
 
-/** Runs a command on the player's element. */
+/** Calls a method of the player's element. */
 const command = <Result = unknown>(text: string) =>
   page.evaluate<Result>(`document.querySelector('.html5-video-player').${text}`);
 const viewer = (text: string) => page.evaluate(`castViewer.${text}`);
@@ -20,7 +20,7 @@ const isCasting = async () => (await page.locator('.zvp-remote-button-active').c
 const getTv = async (key: string) => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const playsHere = () => page.evaluate(() => !document.querySelector('video')!.paused);
 const castButton = () => page.getByRole('button', { name: 'Play on TV' });
-/** Clicks without the mouse: on a busy machine, the bars would be hidden again before a real click. */
+/** Clicks by an event, not by the mouse: on a busy machine, the bars could hide before the mouse has clicked. */
 const openPicker = () => castButton().dispatchEvent('click');
 
 beforeEach(async () => {
@@ -30,7 +30,7 @@ beforeEach(async () => {
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
   // Slows the video down, so that it doesn't end before a busy machine has chosen its devices.
   await command('setPlaybackRate(0.25)');
-  // Moves the mouse until the controls show. They don't notice movements before the first picture.
+  // Moves the mouse until the controls appear. Before the first picture, they don't notice movements.
   let x = 300;
   await expect.poll(() => page.mouse.move(x++, 180).then(() => castButton().isVisible())).toBe(true);
 });
@@ -42,7 +42,7 @@ test('a device is picked in the platform’s list, and plays here again once it 
   await viewer('cancel()');
   await openPicker();
   await expect.poll(() => viewer('pickerCount')).toBe(2);
-  // A device can't be used if its app doesn't report its screen. The next pick must work again.
+  // Picks a device whose app doesn't report its screen. The device can't be used, but the next attempt must work.
   await page.evaluate(`new Promise((resolve) => {
     zvPubsubPubsubInstance.subscribe('zv-remote-cast2-session-change', resolve);
     castViewer.screenId = undefined;
@@ -59,7 +59,7 @@ test('a device is picked in the platform’s list, and plays here again once it 
   await expect.poll(async () => (await getTv('living-room')).time).toBeGreaterThan(39);
   await expect.poll(() => command('getCurrentTime()')).toBeGreaterThan(40);
 
-  // Makes the player read its list of screens again, as it does now and then. Playback on the TV must go on.
+  // Makes the player update its list of screens, as it does now and then. Playback on the TV must not stop.
   await page.evaluate("zvPubsubPubsubInstance.publish('zv-remote-receiver-availability-change')");
   await page.waitForTimeout(100);
   expect([await isCasting(), (await getTv('living-room')).state]).toEqual([true, 'Playing']);

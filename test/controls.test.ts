@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 afterEach(() => page.close());
 
-/** `missing`: a file that the service doesn't find, either never or only the first `tries` times. */
+/** Opens a player. `missing` is a file that the service doesn't find, either never or only the first `tries` times. */
 async function openPlayer(
   query = '',
   missing = '',
@@ -43,7 +43,7 @@ test('the controls come after the first picture, leave with an idle viewer, and 
   const bar = page.locator('.zvp-chrome-bottom');
   await bar.waitFor();
   const requestTime = `performance.getEntriesByType('resource').find(({ name }) => name.endsWith('ux.js')).startTime`;
-  // The controls wait for the first picture, but no longer than half a second.
+  // The controls are requested after the first picture, or after half a second if there is no picture by then.
   expect(await page.evaluate(`${requestTime} - Math.min(window.firstFrameTime ?? 500, 500)`)).toBeGreaterThan(0);
   await hasClass('zvp-autohide').waitFor();
   await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('0');
@@ -66,7 +66,7 @@ test('a player that nobody uses rests, paused or ended', async () => {
   await page.locator('.caption-window').waitFor();
   for (const act of ['pauseVideo()', 'seekTo(60, true)']) {
     await page.evaluate(`document.querySelector('.html5-video-player').${act}`);
-    // At first some timers may still run. This waits until there are hardly any.
+    // Waits until hardly any timers run: some may still be running at first.
     await expect
       .poll(() => page.evaluate('new Promise((r) => { runs = 0; setTimeout(() => r(runs), 2000); })'))
       .toBeLessThan(5);
@@ -166,7 +166,7 @@ test.each(['ux.js', 'ux.css'])('without %s a small bar has the most needed butto
   expect((await page.locator('video').boundingBox())!.y).toBe(0);
 });
 
-/** `presses` holds names of buttons, keys, or "right" for a right click on the picture. */
+/** `presses` lists names of buttons and keys; "right" is a right click on the picture. */
 test.each([
   { presses: ['Share', 'Settings'], opens: ['zvp-settings-menu'] },
   { presses: ['Settings', 'right'], opens: ['zvp-contextmenu'] },
@@ -234,7 +234,7 @@ test('in the smallest player the keyboard passes over the buttons without room',
   }
 });
 
-/** A click on one of these controls hides or disables it. */
+/** Each of these controls is hidden or disabled by a click on it. */
 test.each([
   { control: 'settings-button', videoId: 'zvAds' },
   { control: 'cards-button', videoId: 'zvCards' },

@@ -7,7 +7,7 @@ import { stopPageTime } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
-/** Errors that the browser wrote to the console. */
+/** The errors that the browser has written to the console. */
 let complaints: string[];
 
 beforeAll(async () => {
@@ -37,7 +37,7 @@ async function openPage(browser = pages.browser, userAgent?: string): Promise<vo
 }
 
 const measure = (query = '', waitUntil?: 'commit') => page.goto(`${pages.host.origin}/test${query}`, { waitUntil });
-/** Opens the app's page without waiting for its files, which may never come. */
+/** Opens the app's page, but doesn't wait for its files, which may never arrive. */
 const startMeasuring = (query?: string) => measure(query, 'commit');
 const waitToHear = (text: string) => page.waitForFunction(`heard.some((line) => line.startsWith('${text}'))`);
 const getStates = () => page.evaluate<string>(`heard.map((line) => /StateChange (-?\\d)/.exec(line)?.[1]).join(' ')`);
@@ -46,7 +46,8 @@ test('the app hears of a whole playback, and nothing is asked for in vain', asyn
   await measure();
   await waitToHear('onPlayerReady 60');
   await waitToHear('onPlayerStateChange 1 hd1080');
-  // A busy machine may not keep up with 1080p at first.
+  // The app hears of "buffering" (3) and "playing" (1). Both may occur several times, because a busy machine may not
+  // keep up with 1080p at first.
   expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1( +3 +1)*$/);
   expect(await page.evaluate('heard.join()')).toMatch(/^onPlayerReady 60(\.\d+)?,onPlayerStateChange 3 hd1080/);
   await page.evaluate('player.seekTo(59, true)');
@@ -60,7 +61,7 @@ test('every quality plays in its own format from the first request on, however s
   const text = JSON.stringify({ ...record, expiration: Date.now() + 1e9 });
   await page.addInitScript(`localStorage.setItem('zv-player-bandwidth', ${JSON.stringify(text)})`);
   for (const [quality, itag] of Object.entries({ hd1080: '137', hd720: '136', large: '135' })) {
-    // Ends the previous visit, which would go on sending requests.
+    // Leaves the previous page, which would go on sending requests.
     await page.goto('about:blank');
     pages.service.requests.length = 0;
     await measure(`?quality=${quality}`);
@@ -96,7 +97,8 @@ test('a browser that plays nothing by itself: the app hears so, and the viewer s
   const browser = await launchBrowser([]);
   try {
     await openPage(browser);
-    // Waits for a message in the console: a script that the test runs in the page would count as a touch.
+    // Waits for a message in the console, because Chromium treats a script that the test runs in the page as a click of
+    // the viewer, and would then let the video play.
     const refusal = page.waitForEvent('console', (message) => message.text().startsWith('onPlayerStateChange -1'));
     await measure();
     await refusal;
@@ -111,7 +113,7 @@ test('a browser that plays nothing by itself: the app hears so, and the viewer s
 });
 
 test('the first picture is there before the player, which goes on with it', async () => {
-  // Stops the page's clock, so that no time limit ends on a busy machine.
+  // Stops the page's clock, so that no time limit of the player ends while a busy machine works.
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 1000);
   await measure();
@@ -176,9 +178,9 @@ test.each([
   expect(await page.evaluate('heard[1]')).toMatch(/^onPlayerReady 60/);
 });
 
-/** By default two requests fail, because some scripts are also preloaded. */
+/** Makes the requests for a script fail. The default is two requests, because some scripts are also preloaded. */
 const loseScript = (name: string, times = 2) => page.route(`**/${name}*`, (route) => route.abort(), { times });
-/** Browsers fire "load" for an empty file, too. */
+/** Makes a script arrive empty. Browsers fire "load" for such a file, too. */
 const emptyFile = (name: string) =>
   page.route(`**/${name}*`, (route) => route.fulfill({ contentType: 'text/javascript', body: '' }), { times: 4 });
 const silenceScript = (name: string) => page.route(`**/${name}`, () => {}, { times: 1 });
@@ -315,7 +317,7 @@ test.each(['', '<!DOCTYPE html><style>html, body, #player { height: 100% }</styl
       const scripts = `<script>${settings}</script><script src="/zvs/jsbin/www-embed-player.js"></script>`;
       await route.fulfill({ body: `${head}<div id="player"></div>${scripts}<script>writeEmbed()</script>` });
     });
-    // This width gives the player's frame a height in whole pixels.
+    // With this width of the page, the height of the player's frame is a whole number of pixels.
     await page.setViewportSize({ width: 960, height: 800 });
     await measure();
     await waitToHear('onPlayerStateChange 1');
@@ -357,7 +359,7 @@ test.each([
   await measure();
   await waitToHear('onPlayerStateChange 1');
   const requests = pages.service.getRequests('videoinfo').map(({ url }) => Object.fromEntries(url.searchParams));
-  // State 5 would mean that the video was stopped.
+  // The app must not hear of state 5, which means that the video was stopped.
   expect(await getStates()).not.toContain('5');
   expect(requests).toEqual([expect.objectContaining({ lact: expect.any(String), width: '1080', height: '608' })]);
 });

@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 afterEach(() => page.close());
 
-/** Runs a command on the player's element. */
+/** Calls a method of the player's element. */
 const command = (text: string) => page.evaluate(`document.querySelector('.html5-video-player').${text}`);
 const waitToPlay = () =>
   page.waitForFunction(() => {
@@ -31,7 +31,7 @@ const COUNTDOWN_MS = 600_000;
 async function openPlayer(path: string, options: BrowserContextOptions = {}): Promise<void> {
   pages.service.requests.length = 0;
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
-  // Lets the test skip the countdown to the next video, which is ten minutes long here.
+  // Mocks the page's clock, so that the test can skip the countdown to the next video, which takes ten minutes here.
   await page.clock.install();
   await page.route('**/embed/*', async (route) => {
     const response = await route.fetch();

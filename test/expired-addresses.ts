@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright';
 import type { LocalService } from '../service';
 
-/** From now on the service refuses all media, until the page requests new addresses. */
+/** Makes all addresses of media invalid: the service refuses them until the page requests new ones. */
 export async function expireAddresses(page: Page, service: LocalService): Promise<void> {
   const renew = (route: Route) => {
     service.behave();

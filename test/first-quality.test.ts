@@ -10,7 +10,9 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-/** Heights that the player uses. H.264 ends at 1440p, or at 1080p if it has 50 frames a second. */
+/**
+ * The heights of the formats that the player uses. It plays H.264 up to 1440p, or up to 1080p at 50 frames a second.
+ */
 const upTo1080 = [144, 240, 360, 480, 720, 1080];
 const upTo1440 = [...upTo1080, 1440];
 const ladders = [
@@ -22,7 +24,9 @@ const ladders = [
   { id: 'zvLadderWide', heights: upTo1440 },
 ];
 
-/** Records the qualities that the app is told, and the sizes of the picture in the player's frame. */
+/**
+ * Runs in the page and in the player's frame. Records the qualities that the app is told, and the sizes of the picture.
+ */
 const recorder = `
   window.heard = [];
   if (window === top) {
@@ -36,7 +40,7 @@ const recorder = `
   const noteSize = ({ target: { videoWidth, videoHeight } }) => heard.push(videoWidth + 'x' + videoHeight);
   for (const type of ['loadeddata', 'resize', 'timeupdate']) document.addEventListener(type, noteSize, true);
 `;
-/** The stored result of a measurement on a network of 160 kbit/s. */
+/** Stores the result of an earlier measurement, on a network of 160 kbit/s. */
 const badPlace = `localStorage['zv-player-bandwidth'] = JSON.stringify({
   data: JSON.stringify({ delay: 0.5, stall: 0, byterate: 20000, init: 1 }),
   creation: Date.now(),
@@ -60,7 +64,10 @@ test.concurrent.each(cases)('every quality of $id begins as itself in $place', a
   expect(told).toEqual(wanted);
 });
 
-/** Calls `onMoment` as soon as `seconds` of the picture are buffered, and measures how far playback is ahead of it. */
+/**
+ * Runs in the page. Calls `onMoment` as soon as `seconds` of the picture are buffered. `longestStand` says how many
+ * seconds playback was ahead of the visible picture at most.
+ */
 const pictureWatch = (seconds: number) => `
   const { addSourceBuffer } = MediaSource.prototype;
   MediaSource.prototype.addSourceBuffer = function (type) {
@@ -126,7 +133,10 @@ async function measure(id: string, quality: string, init: string): Promise<strin
 
 const list = (words: string[]) => [...new Set(words)].join(' and ');
 
-/** Says whether one video and one sound format were fetched, and no byte of them twice. */
+/**
+ * Returns "each byte once" if one video and one sound format were fetched, and no byte of them twice. If not, returns
+ * the requests.
+ */
 function describeWaste(fetched: string[]): string {
   const ends = new Map<string, number>();
   for (const request of fetched) {

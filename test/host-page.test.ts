@@ -24,7 +24,7 @@ beforeEach(async () => {
   await actFrames(page);
 });
 
-/** Stands in for the phone app's bridge and records every call. */
+/** Replaces the object by which the page talks to the phone app, and records every call. */
 const recordingBridge = `
   window.heard = [];
   window.injectedObject = new Proxy({}, {
@@ -88,7 +88,7 @@ test.each([
 ])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ values, told }) => {
   await actFrames(page, { duration: 0 });
   await page.addInitScript(recordingBridge);
-  // The app's methods throw errors here. The page must still make all further calls.
+  // Makes the app's methods throw errors. The page must call them all the same.
   await page.addInitScript('window.isBridgeBroken = true');
   await page.goto(`${pages.host.origin}/test`);
   const frame = await ActedFrame.find(page);
@@ -196,7 +196,7 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
   const frame = await ActedFrame.find(page);
   await page.clock.runFor(1000);
   await frame.takeCommands(6);
-  // An app in the background stops its timers. When it returns, all that are due run at once.
+  // While an app is in the background, its timers don't run. When it returns, all that are due run at once.
   await page.clock.fastForward(60_000);
   await page.clock.runFor(16_000);
   expect(await readHeard()).toEqual([]);
@@ -291,19 +291,19 @@ test('while the scripting interface is missing, the page itself asks the player 
   const begin = ['onPlayerReady 60', 'onPlayerStateChange 3 hd720', 'onPlayerStateChange 1 hd720'];
   await expect.poll(() => page.evaluate('heard')).toEqual(begin);
 
-  // The app can use `player` as always, although the scripting interface is still missing.
+  // The app can already use `player`, although the scripting interface is still missing.
   const listen = 'player.addEventListener("onStateChange", ({ data }) => heard.push("listener " + data))';
   expect(await page.evaluate(`${listen}.pauseVideo().getCurrentTime()`)).toBe(10);
   expect(await frame.takeCommands(2)).toEqual(['addEventListener onStateChange', 'pauseVideo']);
   await frame.send('onStateChange', 2);
-  // This event is for another listener in the page, whose id is 7. The app must not get it.
+  // Sends an event for another listener in the page, whose id is 7. The app must not get it.
   await frame.send('onStateChange', 2, 7);
   await frame.send('infoDelivery', { duration: 61 });
   bringInterface();
   await page.waitForFunction('window.ZV?.Player && player instanceof ZV.Player && player.getDuration() === 61');
   await frame.send('onStateChange', 0);
   await page.evaluate('stopVideo()');
-  // After the end the page sends no second "playVideo".
+  // The page mustn't send "playVideo" again after the end of the video.
   expect((await frame.takeCommands(5)).slice(4)).toEqual(['stopVideo']);
   const rest = [2, 0].flatMap((state) => [`onPlayerStateChange ${state} hd720`, `listener ${state}`]);
   expect(await page.evaluate('heard')).toEqual([...begin, ...rest]);
@@ -333,7 +333,7 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   await page.evaluate('stopVideo()');
   expect(await page.evaluate('[document.querySelectorAll("#player").length, heard.length]')).toEqual([1, 0]);
   expect(lines).toHaveLength(1);
-  // The app doesn't wait for ever: after 20 seconds it gets an error.
+  // After 20 seconds, the app gets an error, so that it doesn't wait for ever.
   await page.clock.runFor(20_000);
   expect(await readHeard()).toEqual(['onPlayerError 5']);
 
@@ -351,7 +351,7 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   expect(lines.filter((line) => line.startsWith('thrown'))).toEqual([]);
 });
 
-/** Opens another page than the app's, which loads the scripting interface. */
+/** Opens a page that isn't the app's, and loads the scripting interface. */
 async function openOtherPage(body: string): Promise<void> {
   pages.host.pages.set('/other', `<!DOCTYPE html>${body}<script src="${pages.service.origin}/player_api"></script>`);
   await page.goto(`${pages.host.origin}/other`);
@@ -379,12 +379,12 @@ test('placeholders become players that the page finds, hears, replaces the video
     expect.not.arrayContaining(['style']),
   );
 
-  // After this call the page forgets the duration of the old video.
+  // After this call, the duration of the old video is no longer valid.
   await page.evaluate('ZV.get("one").loadVideoById("third", 30)');
   expect(await one.takeCommands(1)).toEqual(['loadVideoById third 30']);
   expect(await page.evaluate('ZV.get("one").getDuration() === undefined')).toBe(true);
 
-  // A frame that is loaded again has forgotten its listeners, so the page sends them again.
+  // Loads the frame again. It has then forgotten its listeners, so the page must register them again.
   await one.reload();
   expect(await one.takeCommands(2)).toEqual(['addEventListener onError', 'addEventListener onReady']);
 
@@ -412,7 +412,7 @@ test.each([
     </script>`);
   await (await ActedFrame.find(page)).takeCommands(1);
   const loadedAgain = page.waitForEvent('framenavigated');
-  // The second event is still on its way when the page changes the frame.
+  // Sends two events. The second is still on its way when the page reacts to the first and changes the frame.
   await page.frames()[1].evaluate('send("onStateChange", 0); send("onStateChange", 5)');
   await loadedAgain;
   expect(await (await ActedFrame.find(page)).takeCommands(3)).toEqual([
@@ -478,7 +478,7 @@ test('a page that forbids the frame, and one that removes it at once, are left i
   const { result } = await session.send('Runtime.evaluate', { expression: 'window' });
   const { listeners } = await session.send('DOMDebugger.getEventListeners', { objectId: result.objectId! });
   const ownTypes = listeners.map(({ type }) => type).filter((type) => type === 'load' || type === 'message');
-  // One listener for messages stays: all players of the page share it.
+  // Only one listener for messages is left, which all players of the page share.
   expect(ownTypes).toEqual(['message']);
 });
 
@@ -504,7 +504,7 @@ test('several players on one frame all work, and the frame goes with the last', 
   await frame.send('infoDelivery', { duration: 30 });
   for (const state of [3, 1]) await frame.send('onStateChange', state);
   await expect.poll(readHeard).toEqual(['one 3', 'two 3', 'one 1', 'two 1']);
-  // Creates a player on the element that the frame has replaced, because frameworks keep that element.
+  // Creates a player on the original element, which the frame has replaced: frameworks keep a reference to it.
   await page.evaluate('three = addPlayer("three", place)');
   await expect.poll(readHeard).toEqual(['three ready 30', 'three 1']);
   await frame.takeCommands(6);

@@ -32,7 +32,7 @@ test('the service hears who watches, but not before the first picture', async ()
     `performance.getEntriesByType('resource').filter(({ name }) => /sitead.id|adsid/.test(name)).map((r) => r.startTime)`,
   );
   expect(startedAt.length).toBeGreaterThan(1);
-  // The requests wait for the first picture, but no longer than five seconds.
+  // The requests are sent after the first picture, or after five seconds if there is no picture by then.
   expect(Math.min(...startedAt)).toBeGreaterThan(await page.evaluate<number>('Math.min(playedAt, 5000)'));
 
   const [ping] = getIdentityRequests().filter(({ url }) => url.pathname === '/ad_data_204');

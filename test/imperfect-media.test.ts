@@ -7,8 +7,8 @@ import { type LocalPages, openLocalPages } from './local-pages';
 import { copyClip, declareLengths, type Move, shortenMp4 } from './move-media';
 
 /**
- * Sound and picture both begin late. Then there is a hole in the sound, one in the picture, and one in both. Segments
- * last 4 seconds.
+ * Describes a clip whose sound and picture both begin late. After that, there is a hole in the sound, one in the
+ * picture, and one in both. Segments last 4 seconds.
  */
 const late: Move = { fromSegment: 0, seconds: 1.4 };
 const soundMoves: Move[] = [late, { fromSegment: 1, seconds: 0.5 }, { fromSegment: 3, seconds: 0.6 }];
@@ -33,7 +33,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Stands in for the phone app, and removes buffered media as browsers do when memory is short. */
+/**
+ * Runs in the page. Records what the phone app is told, and can remove buffered media, as browsers do when memory is
+ * short.
+ */
 const pageScript = (unsupported: string) => `
   window.heard = [];
   window.injectedObject = new Proxy({}, { get: (_, name) => (value) => heard.push([name, value]) });

@@ -11,16 +11,16 @@ afterAll(() => pages?.close());
 
 test('a live stream stops for the breaks that it announces, and is back at its head afterwards', async () => {
   const { liveSource } = pages.service;
-  // Moves the next ad break a minute away.
+  // Lets an ad break begin now, which is too late to announce it. So the next break comes in a minute.
   liveSource.breakTime = Date.now();
   const page = await openAdPlayer(pages, 'zvLiveAds');
-  /** Seconds since the picture was recorded. */
+  /** Returns how many seconds ago the current picture was recorded. */
   const getLag = async () => Date.now() / 1000 - Number(await command(page, 'getMediaReferenceTime()'));
   await waitForVideo(page);
   liveSource.breakTime = Date.now() + 16_000;
   const lag = await getLag();
   await waitForAds(page, 'onAdStart');
-  // Slows the ad down to 16 seconds, which the viewer misses of the stream.
+  // Slows the ad down, so that it takes 16 seconds. The stream goes on during this time.
   await page.evaluate(`document.querySelector('video').playbackRate = 0.5`);
   await waitForAds(page, 'onAdEnd');
   await waitForVideo(page);

@@ -15,7 +15,9 @@ export interface LocalPages {
   close(): Promise<void>;
 }
 
-/** `mediaDir`: folder of a clip that replaces the sample. */
+/**
+ * Starts the service, the embedding site and the browser. `mediaDir` is the folder of a clip that replaces the sample.
+ */
 export async function openLocalPages(mediaDir?: string): Promise<LocalPages> {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
   const service = new LocalService({ projectDir, buildDir, playerFolder, mediaDir });
@@ -25,7 +27,9 @@ export async function openLocalPages(mediaDir?: string): Promise<LocalPages> {
   return makePages(buildDir, service, host, await launchBrowser());
 }
 
-/** Like `openLocalPages`, but with a production player, at the addresses that it uses. */
+/**
+ * Like `openLocalPages`, but with a production build of the player, under the host names that it uses in production.
+ */
 export async function openRealPages(): Promise<LocalPages> {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
   await build({ outdir: buildDir });
@@ -46,7 +50,7 @@ function makePages(buildDir: string, service: LocalService, host: HostPageServer
   };
 }
 
-/** Copies the built player, and writes the origin of this service into it. */
+/** Copies the built player, and writes the address of this service into its files. */
 function copyPlayer(outdir: string, origin: string): void {
   const { folder, placeholder, error } = inject('builtPlayer');
   if (error) throw new Error(error);

@@ -69,7 +69,7 @@ test('a video waits for the module that it needs, but not for one that does not 
     expect(await page.evaluate(isPlaying)).toBe(false);
     await page.evaluate('sampleModule.finish()');
     await page.waitForFunction(isPlaying);
-    // The video asks for more modules, but the player requests none that this build lacks.
+    // The video would use more modules, but the player doesn't request the ones that are missing in this build.
     const scripts = service.getRequests('script').filter(({ url }) => url.pathname.endsWith('.js'));
     expect(scripts.map(({ url }) => path.basename(url.pathname))).toEqual(['base.js', 'zvo.js']);
 

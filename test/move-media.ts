@@ -1,13 +1,19 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
-/** From this segment on, all media comes so many seconds later than the file's index says. */
+/**
+ * Describes a fault in a media file: from this segment on, all media comes so many seconds later than the file's index
+ * says.
+ */
 export interface Move {
   fromSegment: number;
   seconds: number;
 }
 
-/** Copies the sample clip to `folder`. Files in `moves` get other times and an open end, all others are only linked. */
+/**
+ * Copies the sample clip to `folder`. The files named in `moves` get wrong times and an open end. All others are links
+ * to the sample.
+ */
 export function copyClip(mediaDir: string, folder: string, moves: Record<string, Move[]>): void {
   mkdirSync(folder, { recursive: true });
   for (const file of readdirSync(mediaDir)) {
@@ -22,7 +28,7 @@ export function copyClip(mediaDir: string, folder: string, moves: Record<string,
   }
 }
 
-/** Hides where the last segment ends, as many encoders do: by another box after it, or by an unknown size. */
+/** Hides where the last segment ends, as many encoders do: adds another box (MP4), or makes the size unknown (WebM). */
 function leaveEndOpen(data: Buffer): Buffer {
   if (data.includes('ftyp')) return Buffer.concat([data, Buffer.from('\0\0\0\x08mfra')]);
   const size = data.indexOf(Buffer.from('18538067', 'hex')) + 4;
@@ -44,24 +50,26 @@ function moveMp4(data: Buffer, { fromSegment, seconds }: Move): void {
   for (const at of times) data.writeBigUInt64BE(data.readBigUInt64BE(at + 8) + BigInt(seconds * timescale), at + 8);
 }
 
-/** Makes a file begin `seconds` late, in its media and in its index, and end after so many segments. */
+/** Makes a file begin `seconds` late and end after so many segments. The index says so, too. */
 export function shortenMp4(file: string, seconds: number, segments: number): void {
   const data = readFileSync(file);
   moveMp4(data, { fromSegment: 0, seconds });
   const index = data.indexOf('sidx');
   data.writeBigUInt64BE(BigInt(seconds * data.readUInt32BE(index + 12)), index + 16);
   data.writeUInt16BE(segments, index + 34);
-  // The file is only a link to the sample, which must not change.
+  // Replaces the file, because it is a link to the sample, which must not change.
   rmSync(file);
   writeFileSync(file, data.subarray(0, findAll(data, 'moof')[segments]! - 4));
 }
 
-/** Changes the times of the blocks. They count from their cluster's time, in milliseconds. */
+/**
+ * Changes the times in a WebM file. Each block has a time in milliseconds, which counts from the start of its cluster.
+ */
 function moveWebm(data: Buffer, { fromSegment, seconds }: Move): void {
   for (const cluster of findAll(data, Buffer.from('1f43b675', 'hex')).slice(fromSegment)) {
     const { start, end } = readElement(data, cluster + 3);
     for (let at = start; at < end; at = readElement(data, at).end) {
-      // The last block may be inside a group.
+      // If the element is a group (0xa0), the block is the first element in it.
       const block = data[at] === 0xa0 ? readElement(data, at).start : at;
       const time = readElement(data, block).start + 1;
       if ([0xa1, 0xa3].includes(data[block]!)) data.writeInt16BE(data.readInt16BE(time) + 1000 * seconds, time);
@@ -69,7 +77,7 @@ function moveWebm(data: Buffer, { fromSegment, seconds }: Move): void {
   }
 }
 
-/** Returns where an element's content is. `at`: last byte of the element's id. */
+/** Returns where an element's content starts and ends. `at` is the last byte of the element's id. */
 function readElement(data: Buffer, at: number): { start: number; end: number } {
   const sizeBytes = Math.clz32(data[at + 1]!) - 23;
   const start = at + 1 + sizeBytes;

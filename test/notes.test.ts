@@ -28,7 +28,7 @@ const note = (id: string) => page.locator(`.annotation[data-annotation_id="${id}
 test('notes come and go in time, a closed one stays away, and links act once', async () => {
   await openPlayer('zvNotes', { hasTouch: true });
   await page.locator('.zvp-chapter-marker').waitFor({ state: 'attached' });
-  // The notes appear at second 2. In a paused video, a busy machine can't look too late.
+  // Pauses the video before its notes appear, at second 2. So a busy machine can't look too late.
   await page.evaluate(`document.querySelector('.html5-video-player').pauseVideo()`);
   await seekTo(1);
   await expect.poll(() => shown().count()).toBe(0);
@@ -37,7 +37,8 @@ test('notes come and go in time, a closed one stays away, and links act once', a
   await page.evaluate(`document.querySelector('.html5-video-player').playVideo()`);
   await page.getByText('A note with <b>markup</b> & a text').waitFor();
 
-  // Chromium also has a mouse here. It must be on the note, or the note's icons would hide again.
+  // Moves the mouse onto the note. Even with touches, Chromium has a mouse, and the note's icons would hide if it were
+  // elsewhere.
   await note('anchored').hover();
   await note('anchored').tap();
   await note('anchored').locator('.annotation-close-button').tap();
@@ -73,7 +74,7 @@ test('texts stay in their boxes and the icons of a covered note above the bar, a
     [640, 360],
   ]) {
     await page.setViewportSize({ width, height });
-    // The picture is 4:3. The note is at 62% of its width and 14% of its height.
+    // Returns the note's position. The note is at 62% of the picture's width and 14% of its height. The picture is 4:3.
     const getPlace = async () => {
       const { x, y } = (await note('speech').boundingBox())!;
       return [Math.round(x), Math.round(y)];
@@ -94,7 +95,7 @@ test('texts stay in their boxes and the icons of a covered note above the bar, a
   const { x, y, width, height } = (await note('low').boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
   await note('low').locator('.annotation-link-icon').click();
-  // The note links to `zvNotes`, which is another sample than this one.
+  // The note links to the video `zvNotes`, not to the current one.
   await page.waitForURL('**/watch?v=zvNotes&t=5s');
 });
 
@@ -103,7 +104,7 @@ test('the settings’ switch takes all notes away and brings them back', async (
   await seekTo(10);
   await expect.poll(() => shown().count()).toBe(9);
   const flip = async () => {
-    // Clicks without the mouse: on a busy machine, the bars would be hidden again before a real click.
+    // Clicks by an event, not by the mouse: on a busy machine, the bars could hide before the mouse has clicked.
     await page.locator('.zvp-settings-button').dispatchEvent('click');
     await page.getByRole('menuitemcheckbox', { name: 'Annotations' }).click();
   };

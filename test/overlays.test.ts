@@ -17,7 +17,7 @@ async function openPlayer(path: string, options: BrowserContextOptions = {}): Pr
   return page;
 }
 
-/** Runs a command on the player's element. */
+/** Calls a method of the player's element. */
 const command = (page: Page, text: string) => page.evaluate(`document.querySelector('.html5-video-player').${text}`);
 const waitToPlay = (page: Page) => page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0);
 
@@ -66,7 +66,7 @@ test('a refused video says why and offers others; the next one plays as if nothi
   const page = await openPlayer('zvRefusedMore?autoplay=1', { viewport: { width: 1280, height: 720 } });
   const screen = page.locator('.zvp-error');
   await screen.getByText('who keep it to their own pages').waitFor();
-  // The icon is hidden only in players without room for it.
+  // The error's icon must be visible, because this player is large enough.
   await screen.locator('.zvp-error-icon-container').waitFor();
   await page.locator('.zvp-menu-shown').waitFor();
   const [suggestion] = await Promise.all([
@@ -113,7 +113,8 @@ test('on a paused video, the buttons below the suggestions have no background of
   await page.getByText('More videos').first().waitFor();
   await letPageRun(page, 700);
   const { x, y } = (await page.locator('.zvp-fullscreen-button').boundingBox())!;
-  // Takes 2x2 pixels of the button. The icon is empty in the middle, so that place must look like the edge.
+  // Takes a picture of 2x2 pixels of the button. The icon is empty in its middle, which must look like the button's
+  // edge.
   const look = (left: number) => page.screenshot({ clip: { x: x + left, y: y + 18, width: 2, height: 2 } });
   expect((await look(17)).equals(await look(1))).toBe(true);
   await page.close();
@@ -176,7 +177,8 @@ test('a tap opens the channel’s panel, and only the next one its page', async 
   const page = await openPlayer('zvSubPanel', { hasTouch: true, isMobile: true });
   const picture = page.locator('.zvp-title-channel-logo');
   await picture.waitFor();
-  // Chromium also has a mouse here. After the tap it is outside the panel, which would close half a second later.
+  // Stops the page's clock, because Chromium also has a mouse here. After the tap, it is outside the panel, which would
+  // close half a second later.
   await stopPageTime(page);
   await picture.tap();
   await page.locator('.zvp-sb-subscribe').tap();
@@ -225,7 +227,7 @@ test('a live event counts down in the smallest player, leaves the service in pea
   const early = pages.service.getRequests('media').filter(({ receivedAt }) => receivedAt < liveEvent.startTime);
   expect(early).toHaveLength(2);
   expect(Date.now()).toBeGreaterThan(liveEvent.startTime);
-  // The length of the broadcast so far, not the much longer one of the media source.
+  // The duration must be that of the broadcast so far, not the much longer one of the media source.
   expect(await command(page, 'getDuration()')).toBeLessThan(60);
   await page.close();
 });

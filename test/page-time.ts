@@ -1,16 +1,18 @@
 import type { Page } from 'playwright';
 
-/** Waits by the page's own timers, so that all earlier ones have run, however busy the machine is. */
+/**
+ * Waits with a timer of the page. When it ends, all earlier timers of the page have run, too, even on a busy machine.
+ */
 export const letPageRun = (page: Page, ms: number) =>
   page.evaluate((delay) => new Promise<void>((resolve) => setTimeout(resolve, delay)), ms);
 
-/** Stops the page's clock. From then on only `page.clock.runFor()` lets time pass. */
+/** Stops the page's clock. After that, only `page.clock.runFor()` lets time pass. */
 export async function stopPageTime(page: Page): Promise<void> {
   await page.clock.install({ time: 0 });
   await page.clock.pauseAt(1000);
 }
 
-/** Keeps a file from the page until the test calls the returned function. */
+/** Delays the response to a request until the test calls the returned function. */
 export async function holdBack(page: Page, address: string): Promise<() => void> {
   let bring = () => {};
   const isDue = new Promise<void>((resolve) => {

@@ -10,12 +10,12 @@ let page: Page;
 beforeAll(async () => {
   pages = await openLocalPages();
   page = await pages.browser.newPage();
-  // Opens any page of the service: the player needs its origin, not its content.
+  // Opens any page of the service. The player only needs the page's origin, and the test replaces its content.
   await page.goto(`${pages.service.origin}/vi/${sampleVideoId}/default.jpg`);
   await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/base.js` });
   const content = `
     document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
-    // Timers that haven't ended.
+    // The timers that are still running.
     const timers = new Set();
     for (const kind of ['Timeout', 'Interval']) {
       const [set, clear] = [window['set' + kind], window['clear' + kind]];
@@ -128,12 +128,12 @@ test('players that come and go leave nothing behind', async () => {
   await client.send('Performance.enable');
   const getId = async (expression: string) => (await client.send('Runtime.evaluate', { expression })).result.objectId!;
   const countLiving = async (type: string) => {
-    // This command collects the garbage first.
+    // This command removes unused objects from memory before it counts.
     const found = await client.send('Runtime.queryObjects', { prototypeObjectId: await getId(`${type}.prototype`) });
     const { objectId } = found.objects;
     const functionDeclaration = 'function () { return this.length; }';
     const { result } = await client.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
-    // Releases the list of the found objects, which would keep them alive.
+    // Releases the list of the found objects, because the list would keep them in memory.
     await client.send('Runtime.releaseObject', { objectId: objectId! });
     return result.value;
   };
@@ -141,7 +141,8 @@ test('players that come and go leave nothing behind', async () => {
     page.evaluate(`(async () => {
       for (let i = 0; i < ${players}; i++) {
         await play();
-        // This call causes an error, which the page stores for its logger.
+        // This call causes an error. The page stores the error for its logger, which must not keep the player in
+        // memory.
         root().handleExternalCall('getVideoUrl', ['javascript:']);
       }
       root().destroy();
@@ -152,7 +153,8 @@ test('players that come and go leave nothing behind', async () => {
     const listeners = metrics.find(({ name }) => name === 'JSEventListeners')!.value;
     return { elements, mediaSources, listeners, timers: await page.evaluate('timers.size') };
   };
-  // Only the page's own element is left. A forgotten player would keep its root element alive, too.
+  // After a player is gone, only the page's own element may be left. If anything still refers to the player, its root
+  // element is also there.
   await playAndLeave(1);
   await expect.poll(countRemains).toMatchObject({ elements: 1, mediaSources: 0, timers: 0 });
   const first = await countRemains();

@@ -10,7 +10,7 @@ import { type LocalPages, openRealPages } from './local-pages';
 
 let pages: LocalPages;
 let page: Page;
-/** Errors that the browser reports. */
+/** The errors that the browser has reported. */
 let complaints: string[];
 
 beforeAll(async () => {
@@ -33,7 +33,10 @@ beforeEach(async () => {
 });
 
 const getFrame = () => page.frames().find((frame) => frame.url().includes('/embed/'))!;
-/** Lists unknown requests and error reports, but not those of the browser itself, which have no referrer. */
+/**
+ * Returns the addresses of unknown requests and of error reports. Requests of the browser itself have no referrer and
+ * are left out.
+ */
 const listOddRequests = () =>
   pages.service.requests
     .filter(({ kind, url, headers }) => headers.referer && (kind === 'unknown' || url.pathname === '/error_204'))
@@ -98,7 +101,7 @@ const leaveOutCharset = (kind: Fault['kind']): Fault => ({
 });
 
 let signature = 0;
-/** Adds a signature to all media addresses in the text, however often they are encoded. */
+/** Adds a signature to all media addresses in a text, even if they are URL-encoded once or twice. */
 const sign = (body: string) =>
   body.replace(/(&|%26|%2526)source(=|%3D|%253D)/g, (all, and, is) => `${and}signature${is}${++signature}${all}`);
 
@@ -174,9 +177,9 @@ test.each(habits)('the video plays from a service that $habit', async (row) => {
   for (const fault of faults) pages.service.misbehave(fault);
   expect(await visitApp(videoId)).toMatch(wholePlayback(quality));
   await getFrame().waitForSelector('.zvp-settings-button', { state: 'attached' });
-  // A second video element would cover the player.
+  // There must be only one video element: a second one would cover the player.
   expect(await getFrame().locator('video').count()).toBe(1);
-  // Leaves out the browser's own messages about refused requests.
+  // Ignores the browser's own messages about refused requests.
   expect(complaints.filter((text) => !/^Failed to load|CORS policy/.test(text))).toEqual([]);
   const cores = pages.service.getRequests('script').filter(({ url }) => /(base|core-player)\.js/.test(url.pathname));
   expect(cores).toHaveLength(1);
@@ -215,11 +218,11 @@ test('a page starts the player by itself, as soon as the script that its setting
   await page.waitForFunction("document.querySelector('video')?.currentTime > 0");
 });
 
-/** Scripts of the previous release by name, as `tools/keep-release.mjs` has stored them. */
+/** The scripts of the previous release, by their names. `tools/keep-release.mjs` has stored them. */
 const release: Record<string, string> = JSON.parse(
   String(brotliDecompressSync(readFileSync(path.join(projectDir, 'test/fixtures/release-before.json.br')))),
 );
-/** The frame's script in pages that make a quick start. Older releases have only the complete script. */
+/** The frame's script in pages that request the first picture early. Older releases only have the complete script. */
 const laterScript = ['www-embed-player-rest.js', 'www-embed-player.js'].find((name) => name in release)!;
 const oldPlayer = Object.keys(release).filter((name) => name.startsWith('player-'));
 const keep = (name: string): Fault => ({

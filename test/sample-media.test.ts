@@ -27,7 +27,7 @@ test.each([
   expect(ranges.length).toBeGreaterThan(2);
 });
 
-/** Runs in the page. Plays two formats of the video by a media source, without the player. */
+/** Runs in the page. Plays two formats of the video with a `MediaSource`, without the player. */
 async function playFormats({ videoId, itags }: { videoId: string; itags: string[] }) {
   const answer = await fetch(`/get_video_info?video_id=${videoId}`);
   const info = new URLSearchParams(await answer.text());

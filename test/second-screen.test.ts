@@ -11,7 +11,8 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 afterEach(async () => {
-  // Leaves the page before it is closed: else its last messages would get lost, and the TVs would list it for a minute.
+  // Opens an empty page before closing the tab. Without this, the player's last messages would get lost, and the TVs
+  // would list the player as connected for another minute.
   await page.goto('about:blank');
   for (const key of ['living-room', 'bedroom']) {
     await expect.poll(() => getTv(key), { timeout: 65_000 }).toMatchObject({ remotes: [] });
@@ -22,7 +23,7 @@ afterEach(async () => {
 const getTv = async (key = 'living-room') => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const pressOnTv = (form: string, key = 'living-room') =>
   fetch(`${pages.service.origin}/tv/${key}`, { method: 'POST', body: new URLSearchParams(form) });
-/** The state that the host page gets. */
+/** Returns the player's state, as the host page sees it. */
 const getState = () => page.evaluate<number>('player.getPlayerState()');
 const getTime = () => page.evaluate<number>('player.getCurrentTime()');
 const getOverlay = () =>
@@ -35,7 +36,7 @@ const playsHere = () => frame.locator('video').evaluate((video: HTMLVideoElement
 const playOn = (name: string) => chooseSetting('Play on', name);
 
 async function chooseSetting(row: string, name: string): Promise<void> {
-  // Clicks without the mouse: on a busy machine, the bars would be hidden again before a real click.
+  // Clicks by an event, not by the mouse: on a busy machine, the bars could hide before the mouse has clicked.
   await frame.getByTitle('Settings').dispatchEvent('click');
   await frame.getByRole('menuitem', { name: row }).click();
   await frame.getByRole('menuitemradio', { name }).click();
@@ -77,10 +78,11 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll&languageCode=de&languageName=German');
   await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('true');
 
-  // The TV plays another video now. The page must keep its own, at the position that the TV has reached.
+  // Another video starts on the TV. When the viewer returns, the page must show its own video, at the position that the
+  // TV had reached in it.
   await pressOnTv('command=next');
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
-  // In this small player the button for settings is hidden, but not the one for TVs.
+  // Makes the player so small that the settings button is hidden, but not the button for TVs.
   await page.evaluate('player.setSize(360, 203)');
   await frame.getByTitle('Settings').waitFor({ state: 'hidden' });
   await frame.getByTitle('Play on TV').dispatchEvent('click');
@@ -152,7 +154,7 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await expect.poll(() => page.evaluate('player.getPlaylistIndex()')).toBe(1);
   await expect.poll(getState).toBe(1);
 
-  // The TV doesn't know this list, which only the page has. So the player sends it each next video.
+  // Loads a playlist that only the page knows. The player must send each next video to the TV.
   await page.evaluate("player.loadPlaylist(['zvSampleAll', 'zvTwoTracks', 'zvSuggests', 'zvChapters'])");
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await page.evaluate('player.nextVideo()');
@@ -182,7 +184,7 @@ test('until a TV has answered, the video plays here', async () => {
   await playOn('This computer');
   await playOn(name);
   await expect.poll(getOverlay).toBe(`Playing on ${name}`);
-  // The video must also play here if it was on another TV before.
+  // If the new TV doesn't answer, the video must play here, even if it was on another TV before.
   pages.service.misbehave({ kind: 'channel', noAnswer: true });
   await playOn(pages.service.screens.getTv('bedroom')!.name);
   await expect.poll(playsHere).toBe(true);
@@ -239,7 +241,7 @@ test('while a TV counts down to its next video, that can be cancelled here', asy
   );
   await page.evaluate('player.seekTo(59.5, true)');
   await expect.poll(getState).toBe(0);
-  // The video has ended here. The TV must play it from the start.
+  // The video has ended in the page. The TV must play it from the start.
   await playOn(pages.service.screens.getTv('living-room')!.name);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await frame.locator('.html5-endscreen').waitFor({ state: 'hidden', timeout: 5000 });

@@ -22,7 +22,7 @@ const getTime = () => page.evaluate<number>(`document.querySelector('video').cur
 const getRate = () => page.evaluate<number>(`document.querySelector('video').playbackRate`);
 const getFocused = () => page.evaluate<string>(`document.activeElement.textContent`);
 
-/** After each key, waits until the menu has stopped moving. */
+/** Presses keys. After each one, waits until the menu has stopped moving. */
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) {
     await page.keyboard.press(key);
@@ -47,7 +47,7 @@ test('speed and language can be chosen by keyboard alone', async () => {
 
 test('who has colours of his own for all pages reads menus in them, with a tick at what is chosen', async () => {
   await play('zvSampleAll');
-  // The viewer's colours are black on white, unlike the player's.
+  // Simulates a viewer whose system uses black text on white everywhere, unlike the player.
   await page.emulateMedia({ forcedColors: 'active', colorScheme: 'light' });
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('menuitem', { name: 'Speed' }).click();
@@ -79,7 +79,7 @@ test('another camera goes on at the same moment and speed, and so does the first
     const playedMeanwhile = ((Date.now() - askedAt) / 1000) * 1.25;
     expect(reached).toBeLessThan(time + playedMeanwhile + 0.5);
     expect(await getRate()).toBe(1.25);
-    // The player must not mark this moment as the start of a clip.
+    // Another camera starts at the current time. The player must not mark this time as the start of a clip.
     expect(await page.locator('.zvp-clip-start-enabled').count()).toBe(0);
   }
 });

@@ -19,8 +19,8 @@ beforeAll(async () => {
 afterAll(() => browser?.close());
 
 /**
- * Opens a page with a service of its own, so that tests can run at the same time and see only their own requests. The
- * page closes with its test: playing on, it would slow the others down.
+ * Opens a page with a service of its own, so that tests can run at the same time and see only their own requests. At
+ * the end of the test, the page is closed: if it played on, it would slow the other tests down.
  */
 async function openPage({ onTestFinished }: TestContext, inBrowser = browser, options: BrowserContextOptions = {}) {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-streaming-'));
@@ -41,7 +41,7 @@ async function openPage({ onTestFinished }: TestContext, inBrowser = browser, op
 
 async function play(page: Page, settings: Partial<PlaybackSettings> = {}): Promise<void> {
   const defaults = { videoItags: ['137'], audioItag: '140', startSeconds: 0, isLive: false };
-  // The time limit is long, because a busy machine may answer late without any fault.
+  // Sets a long time limit for responses, because a busy machine may be late without any fault.
   const policy = { requestNoDataTimeoutSeconds: 60, ...settings.policy };
   await page.evaluate(`streaming.load(${JSON.stringify({ ...defaults, ...settings, policy })})`);
 }
@@ -49,11 +49,14 @@ async function play(page: Page, settings: Partial<PlaybackSettings> = {}): Promi
 const waitUntilPlaying = (page: Page, from: number, to: number) =>
   page.waitForFunction(`streaming.element.currentTime > ${from} && streaming.element.currentTime < ${to}`);
 
-/** Waits for a full buffer. After that, nothing is fetched until playback goes on. */
+/** Waits until the buffer is full. The player then requests nothing until playback goes on. */
 const waitUntilFilled = (page: Page) =>
   page.waitForFunction('streaming.element.buffered.length && streaming.element.buffered.end(0) > 20');
 
-/** Records each stop for lack of media. Stops for a slow decoder don't count. */
+/**
+ * Records each time that playback stops because media is missing. If it stops because the decoder is slow, that doesn't
+ * count.
+ */
 const watchStops = (page: Page) =>
   page.evaluate(`streaming.element.onwaiting = ({ target: { buffered, currentTime, seeking } }) => {
     const end = buffered.length && buffered.end(buffered.length - 1);
@@ -78,7 +81,7 @@ test.concurrent.for<[string, Partial<PlaybackSettings>]>([
   for (const itag of [settings.videoItags?.[0] ?? '137', settings.audioItag ?? '140']) {
     const ranges = getRanges(service, itag);
     const length = await page.evaluate(`streaming.loader.manifest.streams[${itag}].contentLength`);
-    // Headers and the first media come in one request.
+    // One request must fetch both the file's header and the first media.
     expect(ranges[0]![1]).toBeGreaterThan(60_000);
     expect([...ranges.map(([start]) => start), length]).toEqual([0, ...ranges.map(([, end]) => end! + 1)]);
   }
@@ -96,12 +99,14 @@ test.concurrent('formats that tell neither their rate nor their length play, and
 test.concurrent("the first picture doesn't wait for the rest of its answer", async (context) => {
   const { page, service } = await openPage(context);
   service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 160_000 });
-  // The browser lists an answer only when it is complete.
+  // Counts the complete responses when the first picture appears. The browser lists a response only when it is
+  // complete.
   await page.evaluate(`streaming.element.onloadeddata = () => {
     const answers = performance.getEntriesByType('resource').filter(({ name }) => name.includes('itag=264'));
     streaming.answersBeforePicture = answers.length;
   }`);
-  // Makes the answer last over six seconds: a slow machine needs more than one for a picture of this size.
+  // Requests so much at once that the response takes over six seconds: a slow machine needs more than one second to
+  // show such a large picture.
   await play(page, { videoItags: ['264'], policy: { minVideoRequestBytes: 1_000_000 } });
   await page.waitForFunction('streaming.answersBeforePicture !== undefined');
   expect(await page.evaluate('streaming.answersBeforePicture')).toBe(0);
@@ -117,7 +122,7 @@ test.concurrent('a format that the network is too thin for is left before its pi
   await play(page, { videoItags: ['264', '134'] });
   await waitUntilPlaying(page, 8, 30);
   expect(await page.evaluate('streaming.formats')).toEqual(['264', '134']);
-  // The lower format begins at the start of the video.
+  // The first format was requested only once, and the lower one from the start of the video.
   expect([getRanges(service, '264').length, getRanges(service, '134')[0]![0]]).toEqual([1, 0]);
   expect(await page.evaluate('streaming.errors')).toEqual([]);
 });
@@ -132,7 +137,7 @@ test.concurrent('a format that the network carries no longer is left in time, an
   await watchStops(page);
   network.bytesPerSecond = 15_000;
   await waitUntilPlaying(page, 20, 30);
-  // On a busy machine, the format may also have changed earlier.
+  // Looks only at the last two formats: on a busy machine, the format may have changed before.
   expect(await page.evaluate('[streaming.formats.slice(-2), streaming.errors]')).toEqual([['264', '160'], []]);
 });
 
@@ -157,7 +162,7 @@ test.concurrent.for<[string, string[]]>([
     const lowHeight = await page.evaluate('streaming.element.videoHeight');
     const shown = await page.waitForFunction(`(() => {
     const { videoHeight, currentTime } = streaming.element;
-    // The picture may be a little ahead of the element's time.
+    // Looks 0.1 seconds ahead, because the visible picture may be a little ahead of the element's time.
     const format = streaming.loader.videoTrack.appendedFormats.getFormatAt(currentTime + 0.1);
     return videoHeight > ${lowHeight} && [currentTime, format.id];
   })()`);
@@ -171,7 +176,7 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
   const { page, service } = await openPage(context);
   await play(page);
   await waitUntilPlaying(page, 1, 10);
-  // Pauses, because playback would request more media.
+  // Pauses, because the player would request more media during playback.
   await page.evaluate('streaming.element.pause()');
   await waitUntilFilled(page);
   const before = getRanges(service, '137').length;
@@ -188,7 +193,7 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
   const fetched = getStarts();
   await page.evaluate('streaming.seek(3)');
   await waitUntilPlaying(page, 3.5, 10);
-  // New requests may follow, for media after the buffer. But nothing may be fetched twice.
+  // The player may request new media after the end of the buffer, but must not fetch anything twice.
   expect(
     getStarts()
       .slice(fetched.length)
@@ -223,7 +228,7 @@ test.concurrent.for<[string, object, string[]]>([
   ['404', { status: 404 }, ['net.badstatus', 'net.badstatus']],
   ['503', { status: 503 }, ['net.badstatus', 'net.badstatus']],
   ['an empty answer', { status: 204 }, ['net.nocontent', 'net.nocontent']],
-  // The answer arrives so slowly that even a busy page notices its start.
+  // This response arrives so slowly that even a busy page notices its start before it breaks off.
   ['a body cut short', { cutAfterBytes: 40_000, bytesPerSecond: 20_000 }, ['net.closed', 'net.closed']],
   ['no answer', { noAnswer: true }, ['net.timeout', 'net.timeout']],
   ['a redirect', { redirectToOrigin: '' }, []],
@@ -238,7 +243,8 @@ test.concurrent.for<[string, object, string[]]>([
   await play(page, 'noAnswer' in fault ? { policy: { requestNoDataTimeoutSeconds: 5 } } : {});
   await waitUntilPlaying(page, 0.5, 10);
   await waitUntilFilled(page);
-  // Holds requests back, so that the fault hits one of the seek, not one that the seek cancels.
+  // Delays the requests for media until the seek has begun. So the fault hits a request of the seek, not one that the
+  // seek cancels.
   const bringMedia = await holdBack(page, '**/videoplayback*');
   await page.evaluate('streaming.seek(40)');
   spoilNextRequest();
@@ -251,7 +257,7 @@ test.concurrent('while the buffer lasts, a busy service costs neither time nor q
   const { page, service } = await openPage(context);
   await play(page, { videoItags: ['137', '134'] });
   await waitUntilPlaying(page, 0.5, 10);
-  // Fills the buffer before the service gets busy, however slow the machine is.
+  // Pauses until the buffer is full, so that even on a slow machine this happens before the service gets busy.
   await page.evaluate('streaming.element.pause()');
   await waitUntilFilled(page);
   await watchStops(page);
@@ -274,7 +280,7 @@ test.concurrent('a format that the service refuses gives way to another until it
   service.behave();
   await page.waitForFunction('streaming.formats.length > 2');
   await page.evaluate('streaming.element.playbackRate = 4');
-  // Buffered media of the lower format is replaced before it plays.
+  // The buffered media of the lower format must be replaced before it is played.
   await page.waitForFunction('streaming.element.videoHeight === 1080');
   expect(await page.evaluate('[...streaming.formats, streaming.element.currentTime < 40]')).toEqual([
     '137',
@@ -296,7 +302,7 @@ test.concurrent('the picture follows the network without a gap', async (context)
   expect(await page.evaluate('[streaming.element.buffered.length, streaming.errors]')).toEqual([1, []]);
   const ranks = (await page.evaluate<string[]>('streaming.formats')).map((itag) => bestFirst.indexOf(itag));
   expect(ranks[0]).toBe(0);
-  // On a busy machine the quality rises in several steps, and not always to the best.
+  // The quality must have risen again. On a busy machine, it rises in several steps, and not always to the best.
   expect(ranks[ranks.length - 1]).toBeLessThan(Math.max(...ranks));
 });
 
@@ -319,7 +325,7 @@ test.concurrent('a full buffer is made smaller and playback goes on', async (con
   context.onTestFinished(() => smallBrowser.close());
   const { page } = await openPage(context, smallBrowser);
   await play(page, { policy: { initialReadaheadSeconds: 0 } });
-  // Pauses, because played media leaves the buffer: on a slow machine it would never be full.
+  // Pauses, because played media is removed from the buffer: on a slow machine, it would never be full.
   await page.evaluate('streaming.element.pause()');
   await page.waitForFunction('streaming.loader.policy.videoBufferBytes < 20 * 2 ** 20');
   await page.evaluate('streaming.element.playbackRate = 8; streaming.element.play()');
@@ -332,7 +338,8 @@ test.concurrent('a live stream starts behind its head, with both tracks at the s
   await play(page, { isLive: true, policy: { isLiveStream: true, manifestlessSynchronized: true } });
   await page.waitForFunction('streaming.element.buffered.length && streaming.element.buffered.end(0) > 15');
   await waitUntilPlaying(page, 3, 15);
-  // The first request of each track has no segment number, which reads as 0 here. It asks for the live head.
+  // Reads the numbers of the requested segments. The first request of each track asks for the newest segment and has no
+  // number, which becomes 0 here.
   const [video, audio] = ['137', '140'].map((itag) => {
     const requests = service.getRequests('media').filter(({ url }) => url.searchParams.get('itag') === itag);
     return requests.slice(0, 4).map(({ url }) => Number(url.searchParams.get('sq')));

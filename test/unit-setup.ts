@@ -1,10 +1,11 @@
 import { vi } from 'vitest';
 
-// Test files run in the same tab, one after the other. None may find what another has stored or scrolled.
+// Removes what the previous test file has stored, and scrolls back to the top: all test files run in the same tab, one
+// after the other.
 localStorage.clear();
 sessionStorage.clear();
 window.top?.scrollTo(0, 0);
 
-// By default `waitFor` waits a second. On a busy machine that can pass before anything has run.
+// Makes `waitFor` wait up to 30 seconds. The default is one second, in which a busy machine may not have done anything.
 const { waitFor } = vi;
 vi.waitFor = (callback, options = 30_000) => waitFor(callback, options);

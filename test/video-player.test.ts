@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 
 afterEach(async () => {
-  // An open page would go on sending requests.
+  // Closes the page, which would otherwise go on sending requests.
   await page.close();
   service.behave();
   service.liveSource.endTime = service.liveSource.silentTime = Number.POSITIVE_INFINITY;
@@ -54,7 +54,7 @@ async function openPlayer(
 const playsFrom = (seconds: number) =>
   page.waitForFunction(`playerPage.video.currentTime > ${seconds} && playerPage.player.states.state.flags === 8`);
 
-/** Returns what was published since the last call. */
+/** Returns the events that the player has published since the last call. */
 const takeLog = () => page.evaluate<string[]>('playerPage.log.splice(0)');
 
 async function seek(seconds: number): Promise<unknown> {
@@ -78,7 +78,7 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
   expect(await takeLog()).toEqual(['paused', 'playing']);
 
   expect(await seek(5)).toEqual(['seekto 5', 'buffering', 'playing']);
-  // Waits only for the end: a busy machine may be too slow to see the video play for two seconds.
+  // Waits for the end, not for playback: a busy machine may miss the two seconds in which the video plays.
   await page.evaluate('playerPage.player.seeking.seekTo(58, true)');
   await page.waitForFunction('playerPage.player.states.state.flags === 14');
   expect(await takeLog()).toEqual(['seekto 58', 'buffering', 'playing', 'ended']);
@@ -115,7 +115,7 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
 test.each([
   ['', '1'],
   ['html5_new_seeking=true', '1'],
-  // On a device without a display, only the sound plays.
+  // Simulates a device without a display, on which only the sound plays.
   ['', '0'],
 ])(
   'a stream that has been live for hours tells its own time: %s, display %s',
@@ -184,7 +184,7 @@ test('on a slow network the sound never goes on without its picture', async () =
     return buffered.end(buffered.length - 1);
   })`;
   const [audioEnd, videoEnd] = await page.evaluate<number[]>(readEnds);
-  // A frame or two more of sound don't matter.
+  // The buffered sound may be longer than the picture by a few frames.
   expect(audioEnd).toBeLessThan(videoEnd! + 0.25);
 });
 
@@ -241,19 +241,20 @@ test.each<[string, Fault | undefined]>([
   await expect.poll(() => after(100, 'playerPage.video.currentTime')).toBeGreaterThan(0.3);
   const start = Date.now();
   liveSource.silentTime = start;
-  // The next segment has been requested already, so the fault hits the one after it.
+  // The player has already requested the next segment, so the fault concerns the one after it.
   if (fault) service.misbehave({ kind: 'media', sq: liveSource.getHead() + 2, ...fault });
   await page.evaluate('playerPage.video.playbackRate = 8');
   const readTime = 'playerPage.video.currentTime';
   await expect.poll(() => after(500, `playerPage.video.buffered.end(0) - ${readTime}`)).toBeLessThan(1);
   await takeLog();
   for (let seconds = 0; seconds < 90; seconds++) await after(1000, '0');
-  // Media that was on its way may still play.
+  // No other event may have occurred. Playing and buffering are allowed, because media may still have been on its way.
   expect((await takeLog()).filter((event) => !/playing|buffering/.test(event))).toEqual([]);
   const end = await page.evaluate<number>(readTime);
   expect(end).toBeGreaterThan(10);
 
-  // When the encoder goes on, there are new segments at once. With status 204, the missing one never comes.
+  // The encoder goes on, and there are new segments at once. In the case with status 204, the missing segment never
+  // comes.
   if (fault?.status === 204) service.misbehave({ kind: 'media', sq: liveSource.getHead() + 1, ...fault });
   else service.behave();
   liveSource.startTime += Date.now() - start - 24_000;
@@ -306,7 +307,7 @@ test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new
   await expireAddresses(page, service);
   expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'playing']);
 
-  // A seek shows its picture in a paused video, too.
+  // In a paused video, a seek must show the new picture, too.
   await page.evaluate('playerPage.player.playback.pauseVideo()');
   await expireAddresses(page, service);
   await page.evaluate('playerPage.player.seeking.seekTo(50, true)');
@@ -315,7 +316,7 @@ test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(50);
   expect(await page.evaluate('playerPage.player.quality.getAudioTrack().languageInfo.name')).toBe('German');
-  // All requests for media carry the same playback id.
+  // All requests for media must carry the same playback id.
   expect(new Set(service.getRequests('media').map(({ url }) => url.searchParams.get('cpn'))).size).toBe(1);
 });
 

@@ -12,7 +12,10 @@ afterAll(() => pages?.close());
 const PLAYER = { width: 640, height: 360 };
 const size = `width: ${PLAYER.width}px; height: ${PLAYER.height}px`;
 
-/** Opens a page that can be scrolled, with the player at its top. */
+/**
+ * Opens a page that can be scrolled, with the player at its top. With `isFramed`, the player is in a frame of another
+ * site.
+ */
 async function openHostPage(videoId: string, isFramed: boolean): Promise<{ page: Page; player: Frame }> {
   const page = await pages.browser.newPage({ viewport: { width: 1000, height: 700 } });
   pages.service.requests.length = 0;
@@ -41,7 +44,9 @@ async function openHostPage(videoId: string, isFramed: boolean): Promise<{ page:
 const command = (player: Frame, text: string) =>
   player.evaluate(`document.querySelector('.html5-video-player').${text}`);
 
-/** Returns the report about visibility that the ad's server has got with an event. */
+/**
+ * Waits until the ad's server has received an event. Returns the event's report about how much of the ad was visible.
+ */
 async function takeReport(event: string): Promise<URLSearchParams> {
   const find = () =>
     pages.service.getRequests('ad').find(({ url }) => url.searchParams.get('event')?.toLowerCase() === event);
@@ -51,7 +56,7 @@ async function takeReport(event: string): Promise<URLSearchParams> {
 
 const readList = (report: URLSearchParams, key: string) => report.get(key)!.split(',').map(Number);
 
-/** Scrolls until `share` of the player is visible. Returns for how many milliseconds it was. */
+/** Scrolls so that this share of the player is visible, and waits. Returns how many milliseconds that really took. */
 async function show(page: Page, share: number, milliseconds: number): Promise<number> {
   return page.evaluate(
     async ([top, time]) => {
@@ -67,7 +72,10 @@ async function show(page: Page, share: number, milliseconds: number): Promise<nu
 const countEvents = (name: string) =>
   pages.service.getRequests('ad').filter(({ url }) => url.searchParams.get('event') === name).length;
 
-/** In milliseconds. The player measures at least five times a second. The rest is for busy machines. */
+/**
+ * By how many milliseconds a measured time may be wrong. The player measures at least five times a second; the rest is
+ * for busy machines.
+ */
 const TOLERANCE = 600;
 
 test.each([

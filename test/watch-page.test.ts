@@ -38,7 +38,7 @@ test('an ad fills the slot beside the player, and a button there tells why it is
   await dialog.waitFor();
   await page.locator('h1').click();
   await dialog.waitFor({ state: 'hidden' });
-  // The first ad of this video has nothing for the slot, which must be emptied.
+  // Loads a video whose first ad has no content for the page's ad slot. The old content must be removed.
   await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvAdScripted')`);
   await page.waitForFunction(`!document.querySelector('#slot > *, #reasons > *')`);
   // Each event is reported once, however often the viewer opens the dialog.

@@ -32,7 +32,7 @@ test.each(['', '?dir=rtl'])('menus open by mouse, one at a time and inside the w
   expect(await menu.isVisible()).toBe(false);
   await page.click('#recent button');
   expect(await page.getByText('Two', { exact: true }).isVisible()).toBe(true);
-  // A single click closes one menu and opens the other.
+  // One click must close this menu and open the other one.
   await page.click('#view button');
   expect(await page.locator('.zv-uix-menu-content:visible').innerText()).toMatch(/Large.*\s+Small/);
   await page.getByText('Small').click();
@@ -47,7 +47,7 @@ test('the keyboard alone chooses from menus, and dialogs and cards give it back'
   const press = async (...keys: string[]) => {
     for (const key of keys) {
       await page.keyboard.press(key);
-      // A card or menu that opens takes the focus a little later.
+      // When a card or menu opens, it gets the focus a little later.
       await letPageRun(page, 30);
     }
     return page.evaluate(describeFocus);
@@ -113,7 +113,7 @@ test('a tip comes with a touch and leaves with it', async () => {
   await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 20, y: y + 20 }] });
   await page.getByText('A tip', { exact: true }).waitFor();
   await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-  // After a tap, the browser also fires the events of a mouse. They must not show the tip again.
+  // After a tap, browsers also fire mouse events. These must not show the tip again.
   await page.tap('#tip');
   await letPageRun(page, 300);
   expect(await page.locator('.zv-uix-tooltip-tip').count()).toBe(0);

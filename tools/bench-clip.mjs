@@ -1,4 +1,5 @@
-// Makes the clips for measurements with ffmpeg, when they are first needed. Their preview images are the sample's.
+// Makes the clips for measurements with ffmpeg. Each clip is made once, when it is first needed. Its preview images are
+// those of the sample clip.
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';

@@ -1,6 +1,6 @@
-// Measures the first minute on slow networks: when the first picture comes, how much of the video plays, how often it
-// stops, and when the player's own controls are there. On changing networks also the mean height of the picture, and
-// when the preset quality is back.
+// Measures the first minute of a playback on slow networks: when the first picture comes, how much of the video plays,
+// how often it stops, and when the player's own controls are there. On networks whose speed changes, also the mean
+// height of the picture, and when the preset quality is back.
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -11,19 +11,22 @@ import { fragmentedMp4 } from './media-files.mjs';
 import { findChromium, giveUp, provideChromium } from './set-up.mjs';
 import { SlowNetwork } from './slow-network.mjs';
 
-/** In kbit/s. `5000-700@15-5000@25` drops to 700 from second 15 to 25. */
+/**
+ * The networks' speeds in kbit/s. `5000-700@15-5000@25` means: 5000 at first, 700 from second 15 on, and 5000 again
+ * from second 25 on.
+ */
 const networks = ['300', '600', '1200', '2500', '5000', '700-8000@25', '5000-700@15-5000@25', '1500-8000@20'];
 const networkPattern = /^\d+(-\d+@\d+)*$/;
 const delayMs = 40;
-/** Changing networks are measured for longer. */
+/** Returns for how many seconds to measure: longer if the network's speed changes. */
 const getMeasuredSeconds = (/** @type {string} */ network) => (network.includes('@') ? 90 : 60);
-/** Shorter stops don't count: viewers don't notice them. */
+/** Playback counts as stopped after this many milliseconds. Viewers don't notice shorter stops. */
 const stopMs = 400;
-/** Playbacks at the same time. More of them would slow each other down. */
+/** The number of playbacks that are measured at the same time. More of them would slow each other down. */
 const atOnce = 3;
 const presets = /** @type {Record<string, string>} */ ({ '480p': 'large', '720p': 'hd720', '1080p': 'hd1080' });
 const clipSeconds = 100;
-/** Typical bitrates, in kbit/s. */
+/** The clip's formats, with typical bitrates in kbit/s. */
 const videoFormats = [
   { itag: 160, size: '256x144', rate: 100 },
   { itag: 133, size: '426x240', rate: 240 },
@@ -84,7 +87,7 @@ async function makeClip(folder) {
     const quality_label = `${size.split('x')[1]}p`;
     adaptive.push(await describeClipFile(folder, clipSeconds, itag, { size, fps: 25, quality_label }));
   }
-  // Noise needs its whole bitrate, unlike a pure tone.
+  // The sound is noise, because its encoder uses the whole bitrate. For a pure tone, it would use less.
   const sound = `anoisesrc=color=pink:amplitude=0.3:sample_rate=48000:duration=${clipSeconds}`;
   const soundRate = ['-ac', '2', '-b:a', '128k', ...fragmentedMp4, '-frag_duration', '5000000'];
   runFfmpeg(folder, '-f', 'lavfi', '-i', sound, ...soundRate, '140.mp4');
@@ -98,7 +101,7 @@ async function buildPlayer(sourceDir, mediaDir) {
   const { build, loadService, playerFolder } = await import(pathToFileURL(builder).href).catch((error) =>
     giveUp(`No clone of the player: ${sourceDir} (${error.message})`),
   );
-  // A folder of its own, so that two clones can be measured at the same time.
+  // Builds into a new folder, so that two clones can be measured at the same time.
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-networks-'));
   const { HostPageServer, LocalService } = await loadService(buildDir);
   const service = new LocalService({ projectDir: sourceDir, buildDir, playerFolder, mediaDir });
@@ -120,7 +123,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     const toByteRate = (/** @type {number} */ rate) => (rate * 1000) / 8;
     const line = new SlowNetwork(toByteRate(first[0]), delayMs);
     const proxyServer = await line.listen();
-    // By default, browsers use no proxy for addresses on this machine.
+    // Without this list, browsers wouldn't use the proxy for servers on this machine.
     const proxy = { proxyServer, proxyBypassList: '<-loopback>' };
     const { browserContextId } = await session.send('Target.createBrowserContext', proxy);
     const id = `${++visits}`;
@@ -139,7 +142,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     line.close();
     return looks;
   };
-  // Warms up the service and the browser: reading their files would slow down the first measurement.
+  // Makes the service and the browser read their files now, because that would slow down the first measurement.
   await Promise.all(
     videoFormats.map(({ itag }) => fetch(`${service.origin}/videoplayback?id=zvSampleAll&itag=${itag}&range=0-0`)),
   );
@@ -151,7 +154,7 @@ async function buildPlayer(sourceDir, mediaDir) {
   return { visit, close };
 }
 
-/** Callbacks for the reports, by the number of the visit. @type {Map<string, (looks: Look[]) => void>} */
+/** Callbacks that get the reports, by the visit's number. @type {Map<string, (looks: Look[]) => void>} */
 const reports = new Map();
 
 /** @param {import('../service').LocalService | import('../service').HostPageServer} server */
@@ -171,17 +174,20 @@ function addReport(server) {
   };
 }
 
-/** Runs in the page and in the player's frame. The frame reports the state of its video to the page. */
+/**
+ * Runs in the page and in the player's frame. The frame tells the page what its video shows, and the page reports
+ * everything to the service at the end.
+ */
 function watchPage() {
   /** @type {HTMLVideoElement | undefined} */
   let watched;
   const onLoadStart = (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
     if (video === watched) return;
-    // On slow networks, the player replaces the element with which the page has begun. Only the new one counts then.
+    // On slow networks, the player replaces the page's first video element. From then on, only the new one is watched.
     watched = video;
     const tell = (/** @type {number} */ position) => {
-      // The simple controls that stand in at first have no settings button.
+      // Only the full controls have a settings button. The simple ones, which are shown while they load, don't.
       const hasControls = !!document.querySelector('.zvp-settings-button');
       top?.postMessage({ at: Date.now(), position, height: video.videoHeight, hasControls }, '*');
     };

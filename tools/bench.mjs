@@ -1,5 +1,5 @@
-// Compares the player's speed with that of the browser's own player, on a clip of 1080p that it makes once. With the
-// argument `networks` it measures the first minute on slow networks instead.
+// Compares the player's speed with that of the browser's own player. Both play a clip of 1080p, which is made at the
+// first run. With the argument `networks`, measures the first minute on slow networks instead.
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { gzipSync } from 'node:zlib';
@@ -19,18 +19,20 @@ const { describeClipFile, provideClip, runFfmpeg } = await import('./bench-clip.
 
 const startRounds = 21;
 const playbackRounds = 7;
-/** Milliseconds that a request takes on a real network. */
+/** How many milliseconds a request takes on a real network. */
 const requestDelay = 50;
-/** How many times slower a phone's processor is. */
+/** A phone's processor is this many times slower than this machine's. */
 const phoneSlowdown = 6;
 const clipSeconds = 60;
-/** In seconds. The first is in the middle of the video, the second where the end screen shows. */
+/**
+ * Times to seek to, in seconds: one in the middle of the video, and one near its end, where the end screen is shown.
+ */
 const seekTargets = [30, 57];
 const buildDir = path.join(projectDir, 'build/bench');
 const mediaDir = path.join(buildDir, 'media');
 const reportPath = '/report';
 
-/** The first frame is reported at once, the rest some ten seconds later. */
+/** What is measured in one visit. The first frame is reported at once, the rest some ten seconds later. */
 /** @typedef {{ firstFrameAt: number, firstFrame: number, seek?: number, farSeek?: number, heap?: number }} Figures */
 /** @typedef {{ own: Figures[], player: Figures[] }} Comparison */
 /** @type {{ at: number, body: string | Buffer }[]} */
@@ -62,7 +64,7 @@ host.pages.set(
 const embedPage = `${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`;
 const appPage = `${host.origin}/test?quality=hd1080`;
 
-/** Measures both kinds of embed pages: those that make a quick start, and plain ones. */
+/** Measures both kinds of embed pages: those that request the first picture early, and plain ones. */
 for (const isPlain of [false, true]) {
   service.isPlain = isPlain;
   const kind = isPlain ? ', plain page' : '';
@@ -110,7 +112,8 @@ async function makeClip(folder) {
 }
 
 /**
- * Adds a script to all pages, which measures them. Developer tools would slow down scripts, and so only this player.
+ * Adds a script to all pages that measures them. The browser's developer tools aren't used, because they would slow
+ * down scripts, and with them only this player.
  * @param {import('../service').LocalService | import('../service').HostPageServer} server
  */
 function watchAnswers(server) {
@@ -139,7 +142,7 @@ function measurePage(seekTargets, reportUrl) {
     await wait(1000);
     const seek = await seekTo(video, seekTargets[0]);
     await wait(10_000 - performance.now());
-    // Buffers of finished requests are freed only by the second collection.
+    // Collects the garbage twice: the first time doesn't free the buffers of finished requests.
     for (let i = 0; i < 2; i++) await /** @type {any} */ (window).gc({ type: 'major', execution: 'async' });
     const heap = /** @type {any} */ (performance).memory.usedJSHeapSize;
     const farSeek = await seekTo(video, seekTargets[1]);
@@ -147,7 +150,7 @@ function measurePage(seekTargets, reportUrl) {
   };
   addEventListener('loadstart', onLoadStart, { capture: true, once: true });
 
-  // The outer page reports for the player's frame, too, because the time counts from the start of the outer page.
+  // The outer page also sends the report of the player's frame, because times count from the start of the outer page.
   const onMessage = (/** @type {MessageEvent} */ { data }) => {
     if (!data?.firstFrameAt) return;
     const firstFrame = data.firstFrameAt - performance.timeOrigin;
@@ -167,7 +170,7 @@ function measurePage(seekTargets, reportUrl) {
     const player = /** @type {any} */ (document.querySelector('.html5-video-player'));
     if (player) player.seekTo(target, true);
     else video.currentTime = target;
-    // The frame that is shown may begin a little before the target.
+    // Waits for a time one second earlier, because the frame that is shown may begin a little before the target.
     return (await waitForFrame(video, target - 1)) - start;
   };
 
@@ -181,7 +184,8 @@ function measurePage(seekTargets, reportUrl) {
 }
 
 /**
- * Opens the page and the browser's own player in turn. The first round only warms everything up.
+ * Opens the page and the browser's own player in turn, several times. The first round isn't counted: it only makes the
+ * browser load its own files.
  * @param {string} url @param {number} rounds @param {boolean} [endsWithFirstFrame] @returns {Promise<Comparison>}
  */
 async function compare(url, rounds, endsWithFirstFrame) {
@@ -194,7 +198,10 @@ async function compare(url, rounds, endsWithFirstFrame) {
   return { own: results.own.slice(1), player: results.player.slice(1) };
 }
 
-/** One visit with an empty cache. @param {string} url @param {boolean} [endsWithFirstFrame] */
+/**
+ * Opens a page with an empty cache and returns what was measured. @param {string} url @param {boolean}
+ * [endsWithFirstFrame]
+ */
 async function visit(url, endsWithFirstFrame = false) {
   scripts = [];
   /** @type {Promise<Figures>} */
@@ -226,7 +233,7 @@ async function openSlowed(targetId, url) {
 }
 
 /**
- * Compares the medians.
+ * Prints the median of one measurement, compared with that of the browser's own player.
  * @param {string} name @param {string} unit @param {Comparison} comparison @param {(figures: Figures) => number} select
  */
 function report(name, unit, { own, player }, select) {

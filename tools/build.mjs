@@ -15,7 +15,7 @@ export { projectDir };
 
 /** Scripts that work without the player core. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'www-embed-player-rest'];
-/** These scripts are written into the text of their pages. */
+/** The text of these scripts is written into their pages. */
 const inlineScripts = ['early-request', 'test-frame', 'test'];
 const moduleScripts = [
   'ux',
@@ -29,42 +29,52 @@ const moduleScripts = [
   'manifests',
 ];
 
-/** The scripts of pages that only the local service has. */
+/** Scripts for pages that only the local service has. */
 const localPageScripts = {
   'widget-script': 'service/widget-script.ts',
   'toolkit-script': 'service/ads/toolkit-script.ts',
 };
 
 /**
- * Code around the core and each module. If a script is requested several times, only the first answer runs:
- * `src/base/net/page-files.ts` marks the elements of the others. A function instead of the block would cost memory.
+ * Code before and after the core and each module. If a script is requested several times, only the first response runs:
+ * `src/base/net/page-files.ts` marks the script elements of the others. The code uses a block, because a function would
+ * cost memory.
  */
 const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded){', '}'];
 
 /**
- * With this first line, Chrome compiles a whole script in the background while it loads, instead of each function at
- * its first call. It does so for several scripts at once. So the core has several parts: as a single script it would be
- * ready later, and so would the first picture.
+ * With this first line, Chrome compiles a whole script in the background while it loads, and several scripts at once.
+ * Without it, each function is compiled at its first call. The core has several parts for this reason: a single script
+ * would be ready later, and so would the first picture.
  */
 const compileAhead = '//# allFunctionsCalledOnLoad\n';
 
-/** The parts of the core, lowest first. Each holds the files of its layers that no earlier part holds. */
+/**
+ * The parts of the core, lowest layers first. Each part contains those files of its layers that no earlier part
+ * contains.
+ */
 const coreLayers = [
   { name: 'core-media', layers: /^src\/(base|ui|media)\// },
   { name: 'core-streaming', layers: /^src\/(?!player\/|scripts\/)/ },
   { name: 'core-player', layers: /./ },
 ];
-/** Name of the script with the whole core. Pages and other builds of the frame's script request it by this name. */
+/**
+ * The name of the script that contains the whole core. Pages request it by this name, and so do older and newer
+ * versions of the script in the player's frame.
+ */
 const wholeCore = 'base';
 /**
- * The frame's script of the previous release, which browsers may have cached, also requests these files and waits for a
- * mark of each. Nothing else needs them: they can go with the next release.
+ * Browsers may have cached the previous release's script for the player's frame. It also requests these files, and
+ * waits until each has set a mark. Nothing else needs them, so they can be removed with the next release.
  */
 const oldParts = ['media', 'streaming'];
 const markOldPart = (/** @type {string} */ name) => `(window.zvlayers=window.zvlayers||{}).${name}=1;\n`;
 
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
-/** Browsers cache scripts for long, and those of different builds don't fit together: each build has its own folder. */
+/**
+ * Identifies a build. Each build has a folder of its own, because browsers cache scripts for long, and scripts of
+ * different builds don't fit together.
+ */
 const sourceHash = hashSources();
 export const playerFolder = `player-${version}-${sourceHash}`;
 
@@ -82,7 +92,9 @@ function hashSources() {
 
 /** @type {ReturnType<typeof shortenNames> | undefined} */
 let shortNames;
-/** All scripts of a build use the same short names, because they share classes. */
+/**
+ * Returns the short names of classes' members. All scripts of a build use the same ones, because they share classes.
+ */
 const getShortNames = () => (shortNames ??= shortenNames(srcDir));
 
 /**
@@ -100,7 +112,7 @@ const getShortNames = () => (shortNames ??= shortenNames(srcDir));
 export async function build({ outdir = path.join(projectDir, 'build'), minify = true, ...others } = {}) {
   const settings = { outdir, minify, ...others };
   const { localService, isQuick } = settings;
-  // The sources may have changed since the last build.
+  // Finds new short names, because the sources may have changed since the last build.
   shortNames = undefined;
   const pageOptions = { ...baseOptions(settings), outdir };
   const playerDir = path.join(outdir, playerFolder);
@@ -109,7 +121,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), minify = 
     removeOldBuilds(playerDir),
     bundle({ ...pageOptions, entryPoints: pageScripts.map(getEntryFile), banner: { js: compileAhead } }, isQuick),
     bundle({ ...pageOptions, entryPoints: inlineScripts.map(getEntryFile) }, isQuick).then(() => writeHostPage(outdir)),
-    // Not minified: the short names are chosen for the code in src/, and might break these scripts.
+    // These scripts aren't minified: the short names are chosen for the code in src/, and might break them.
     localService &&
       esbuild.build({ ...baseOptions({ ...settings, minify: false }), entryPoints: localPageScripts, outdir }),
     buildStyleSheets(playerDir, minify).then(() =>
@@ -118,7 +130,9 @@ export async function build({ outdir = path.join(projectDir, 'build'), minify = 
   ]);
 }
 
-/** Removes old builds. Each stays for a day after the next one, because open pages still request its scripts. */
+/**
+ * Removes old builds, but only a day after the next build was made: until then, open pages may request their scripts.
+ */
 async function removeOldBuilds(/** @type {string} */ playerDir) {
   const now = Date.now();
   const outdir = path.dirname(playerDir);
@@ -142,7 +156,7 @@ async function removeOldBuilds(/** @type {string} */ playerDir) {
 export async function buildPlayer(settings, core, modules, isLayered = false) {
   const [start, end] = unlessLoaded;
   const options = { ...baseOptions(settings), banner: { js: start }, footer: { js: end } };
-  // "use strict" has no effect inside the block, so it precedes it.
+  // Puts "use strict" before the block, because it has no effect inside.
   const banner = { js: `"use strict";${start}` };
   const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
   const parts = await divideCore({ ...options, entryPoints: [core] }, moduleOptions, isLayered);
@@ -187,8 +201,9 @@ async function joinCore(outdir) {
 }
 
 /**
- * Divides the core into scripts. `held`: files of a script. `shared`: what other scripts import from these.
- * `forModules`: files that module scripts look up there, instead of bundling them again.
+ * Divides the core into scripts. In the result, `held` lists a script's files, and `shared` what other scripts import
+ * from them. `forModules` lists the files whose exports module scripts read from this script, instead of bundling the
+ * files again.
  * @typedef {import('./shared-names.mjs').SharedNames} SharedNames
  * @typedef {{ name: string, held: Set<string>, forModules: Set<string>, shared: SharedNames, values: string }} CorePart
  * @param {esbuild.BuildOptions} options @param {esbuild.BuildOptions} moduleOptions @param {boolean} isLayered
@@ -249,7 +264,8 @@ function baseOptions({ localService, minify }) {
     bundle: true,
     format: 'iife',
     target: ['chrome64', 'safari11.1'],
-    // esbuild avoids these for faults of old Safari that our code doesn't meet. Replacing them is costly or impossible.
+    // By default, esbuild replaces these features because of faults in old versions of Safari. Our code doesn't meet
+    // these faults, and the replacement would be costly or impossible.
     supported: { destructuring: true, 'template-literal': true },
     minify,
     ...(minify && getShortNames()),
@@ -257,9 +273,9 @@ function baseOptions({ localService, minify }) {
     legalComments: 'none',
     logLevel: 'silent',
     define: {
-      // The oldest web views don't know the name globalThis.
+      // Replaces the name globalThis, which the oldest web views don't know.
       globalThis: 'window',
-      // The same values under shorter names.
+      // Replaces these names by shorter ones with the same value.
       'Number.NaN': 'NaN',
       'Number.POSITIVE_INFINITY': 'Infinity',
       'Number.parseFloat': 'parseFloat',

@@ -21,7 +21,8 @@ export async function bundle(options, isQuick = false) {
 /** Runs Terser in a process of its own, so that all scripts are shrunk at the same time. @param {string} file */
 async function shrink(file) {
   const { dir: cwd, base } = path.parse(file);
-  // Keeps the first line's comment, which browsers read. Writes ASCII, because not every server sends a charset.
+  // Keeps the comment in the first line, which tells browsers how to compile the script. Writes only ASCII characters,
+  // because some servers don't name the file's encoding.
   const format = ['--comments', '/^# all/', '--format', 'ascii_only=true'];
   const sourceMap = ['--source-map', `content='${base}.map',url='${base}.map',includeSources`];
   const args = [base, '-c', 'passes=2,inline=1', '-m', '--ecma', '2017', ...format, ...sourceMap, '-o', base];

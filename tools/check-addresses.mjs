@@ -1,5 +1,6 @@
-// Checks that frames, links, windows and scripts take only addresses that have come through the function for them. Ad servers,
-// uploaders and host pages write many of these, and an address can hold a script, which would run as the player's own.
+// Checks that the player never gives an unchecked address to a frame, link, window or script: each must come from one
+// of the functions below. Ad servers, uploaders and host pages write many of these addresses, and an address can
+// contain a script, which would run with the player's rights.
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { API } from 'typescript/sync';
@@ -12,7 +13,7 @@ const guards = [
   ['sanitizeUrl', /^(HTML(Anchor|Area|Base|Form|Button|Input|)Element|(SVGA)?Element|Location|Document|Window\b.*)$/],
 ];
 const addressNames = /^(src|srcdoc|href|data|action|formaction|location)$/i;
-/** These files hold the functions. */
+/** These files aren't checked, because they contain the functions themselves. */
 const exempt = ['base/net/safe-urls.ts', 'base/dom/trusted-texts.ts'];
 
 /** @typedef {any} Node Each kind of node in the syntax tree has a type of its own. */
@@ -31,7 +32,7 @@ process.exitCode = faults.length > 0 ? 1 : 0;
 /** @param {string} file */
 function checkFile(file) {
   const text = readFileSync(path.join(srcDir, file), 'utf8');
-  // Most files needn't be taken apart.
+  // Returns early for most files: without one of these words, a file sets no address.
   if (!/\b(src|srcdoc|href|data|action|formAction|location|open)\b/i.test(text)) return [];
   return listWrites(program.getSourceFile(path.join(srcDir, file))).flatMap(([target, name, value]) => {
     const guard = addressNames.test(name) && findGuard(target);
@@ -41,7 +42,10 @@ function checkFile(file) {
   });
 }
 
-/** What the node and those in it set, in any of the ways there are. @param {Node} node @returns {Write[]} */
+/**
+ * Lists the properties and attributes that this part of the code sets, in any way. @param {Node} node @returns
+ * {Write[]}
+ */
 function listWrites(node) {
   /** @type {Write[]} */
   const writes = [];
@@ -49,7 +53,7 @@ function listWrites(node) {
   const { arguments: values = [], expression, left, operatorToken, right } = node;
   const [target, method] = [expression?.expression, expression?.name?.text ?? ''];
   if (/^[^=!<>]*=$/.test(operatorToken?.getText() ?? '')) {
-    // Without an object it is the page's own.
+    // If the name has no object before it, as in `location = …`, it belongs to the page.
     writes.push([left.expression ?? left, (left.name ?? left.argumentExpression ?? left).text, right]);
   } else if (/^setAttribute(NS)?$/.test(method)) {
     writes.push([target, values[values.length - 2].text, values[values.length - 1]]);
@@ -69,13 +73,16 @@ function findGuard(target) {
   return guards.find(([, types]) => names.some((name) => types.test(name)))?.[0];
 }
 
-/** The address may have a name of its own. @param {Node} value @param {string} guard @param {string} text */
+/**
+ * Returns whether the address comes from the function that must check it, directly or as a constant. @param {Node}
+ * value @param {string} guard @param {string} text
+ */
 function isPassed(value, guard, text) {
   const written = value.getText();
-  // What may frame a page may also link to it.
+  // Links may also take addresses from `toWebUrl`, which is meant for frames.
   const functions = guard === 'sanitizeUrl' ? [guard, 'toWebUrl'] : [guard];
   const isFrom = (/** @type {string} */ name) =>
     written.startsWith(`${name}(`) || text.includes(`const ${written} = ${name}(`);
-  // The page of the service, and a drawing that points to its own parts.
+  // Also allows addresses that begin with the service's protocol or with "#".
   return functions.some(isFrom) || /^`(\$\{serviceProtocol\}:|#)/.test(written);
 }

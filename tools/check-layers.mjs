@@ -1,4 +1,5 @@
-// Checks that the folders of src/ import only from those that `layers` allows them. Types may be imported from anywhere.
+// Checks that each folder of src/ imports only from the folders that `layers` allows. Types may be imported from
+// anywhere.
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -18,7 +19,7 @@ const layers = {
   'ads/library': ['base'],
 };
 
-/** The ads toolkit imports nothing from the player. Each of its folders may import from those before it. */
+/** The folders of the ads toolkit. Each may import from those before it in this list, but none from the player. */
 const toolkitFolders = ['core', 'tracking', 'model', 'creatives', 'parsing', 'display', 'ui', 'requests', 'managers'];
 const toolkit = ['base', 'ui', 'ads', 'ads/library'];
 for (const name of toolkitFolders) {
@@ -26,7 +27,9 @@ for (const name of toolkitFolders) {
   toolkit.push(`ads/toolkit/${name}`);
 }
 layers['ads/viewability'] = ['base', 'ads/library', 'ads/toolkit/core', 'ads/toolkit/tracking'];
-/** Only for pages without the service's player: shipped scripts must not import from these. */
+/**
+ * These folders are for pages without the service's player. The scripts that are delivered must not import from them.
+ */
 const standalone = ['ads/viewability/standalone', 'ads/toolkit/standalone'];
 layers['ads/viewability/standalone'] = [...layers['ads/viewability'], 'ads/viewability'];
 layers['ads/toolkit/standalone'] = [...toolkit, 'ads/viewability', 'ads/viewability/standalone'];
@@ -38,14 +41,15 @@ const runtimeImport = /^(?:import|export) (?!type )(?:[^'";]* from )?'(\.[^']+)'
 const files = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.ts'));
 const faults = files.flatMap((file) => {
   const layer = findLayer(file);
-  // The entry files in scripts/ may import from all shipped folders.
+  // The files in scripts/ may import from all folders whose code is delivered.
   const shipped = Object.keys(layers).filter((folder) => !standalone.includes(folder));
   const allowed = layer === 'scripts' ? shipped : (layers[layer] ?? []);
   return listImportedFolders(file)
     .filter((folder) => folder !== layer && !allowed.includes(folder))
     .map((folder) => `src/${file} imports from src/${folder}/. Allowed: ${[layer, ...allowed].join(', ')}.`);
 });
-// Module scripts get copies of the core's exports, so these must never change.
+// Finds exported variables. They aren't allowed, because module scripts only get copies of the core's exports and
+// wouldn't notice a change.
 const changing = files.filter((file) => /^export (let|var) /m.test(readFileSync(path.join(srcDir, file), 'utf8')));
 faults.push(...changing.map((file) => `src/${file} exports a variable: module scripts wouldn't see it change.`));
 if (faults.length > 0) console.error(faults.join('\n'));

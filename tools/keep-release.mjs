@@ -1,4 +1,4 @@
-// Run this at each release. It stores the scripts for a test, which mixes them with those of the next release.
+// Run this at each release. It stores the release's scripts for a test that mixes them with those of the next release.
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -7,7 +7,7 @@ import { build, playerFolder, projectDir } from './build.mjs';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-release-'));
 await build({ outdir: buildDir });
-// The core is enough for the test, because it plays without controls and modules.
+// Stores only the core: the test just plays a video, for which neither controls nor modules are needed.
 const core = readdirSync(path.join(buildDir, playerFolder)).filter((name) => /^(base|core-\w+)\.(js|css)$/.test(name));
 const pageScripts = ['www-embed-player.js', 'www-embed-player-rest.js', 'early-request.js'];
 const names = [...pageScripts, ...core.map((name) => `${playerFolder}/${name}`)];

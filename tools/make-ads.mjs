@@ -34,7 +34,7 @@ const clips = [
   },
 ];
 
-/** Colours that drift, and lines of text that fade in and out. */
+/** Returns the ffmpeg filter for an ad's picture: moving colours, and lines of text that fade in and out. */
 function picture({ seconds, colours, lines }) {
   const stops = colours.map((colour, i) => `c${i}=${colour}`).join(':');
   const gradient = `gradients=s=640x360:r=25:d=${seconds}:speed=0.015:seed=7:nb_colors=${colours.length}:${stops}`;

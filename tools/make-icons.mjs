@@ -1,4 +1,5 @@
-// Writes the icons of src/ui/icons.ts as one image and its style sheet, for players that show icons as pictures.
+// Writes the icons of src/ui/icons.ts into one image with a style sheet, for players that show images instead of SVG
+// drawings.
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import esbuild from 'esbuild';

@@ -14,7 +14,10 @@ const seconds = 60;
 const fps = 25;
 const font = '/usr/share/fonts/truetype/dejavu/DejaVuSansMono-Bold.ttf';
 
-/** The bitrates differ so clearly that the player can choose among these formats by its measured bandwidth. */
+/**
+ * The clip's video formats. Their bitrates differ so clearly that the player can choose among them by the measured
+ * speed of the network.
+ */
 const videoFormats = [
   { itag: 160, codec: 'h264', width: 256, height: 144, kbps: 30 },
   { itag: 133, codec: 'h264', width: 426, height: 240, kbps: 44 },
@@ -28,7 +31,7 @@ const videoFormats = [
   { itag: 247, codec: 'vp9', width: 1280, height: 720, kbps: 115 },
   { itag: 399, codec: 'av1', width: 1920, height: 1080, kbps: 40 },
 ];
-/** Each codec's encoder, with all options but the bitrate. */
+/** The encoder for each codec, with all its options except for the bitrate. */
 const encoders = {
   h264: ['libx264', '-preset', 'slow', '-sc_threshold', 0],
   vp9: ['libvpx-vp9', '-row-mt', 1, '-cpu-used', 4],
@@ -51,7 +54,10 @@ const posters = [
   { name: 'hq720', width: 1280 },
 ];
 
-/** A colour for each ten seconds, a clock, the name of the quality and a bar that crosses the picture once a second. */
+/**
+ * Returns the ffmpeg filter for the picture. It shows another colour every ten seconds, a clock, the name of the
+ * quality, and a bar that crosses the picture once a second.
+ */
 function picture({ width, height }, label) {
   const size = `s=${width}x${height}:r=${fps}:d=${seconds}`;
   const text = (content, size, y) =>
@@ -68,7 +74,7 @@ function picture({ width, height }, label) {
   ].join(';');
 }
 
-/** A tone that changes its pitch every second. */
+/** The sound: a tone that changes its pitch every second. */
 const sound = `aevalsrc=0.2*sin(2*PI*t*(330+110*mod(floor(t)\\,4))):s=48000:d=${seconds}`;
 const even = (value) => Math.max(2, 2 * Math.round(value / 2));
 
@@ -118,11 +124,11 @@ async function makeImages() {
   const clip = ['-i', '136.mp4'];
   for (const [level, { width, height, columns, rows, frames, everyMs, name }] of storyboardLevels.entries()) {
     const rate = everyMs ? 1000 / everyMs : frames / seconds;
-    // The last sheet has room only for the remaining frames.
+    // Each image file ("sheet") contains columns × rows frames. The last one only contains the rest.
     for (let sheet = 0, first = 0; first < frames; sheet++, first += columns * rows) {
       const held = Math.min(columns * rows, frames - first);
       const filters = [
-        // Rounding up makes each frame show exactly its own moment.
+        // With `round=up`, each frame shows exactly its own time.
         `fps=${rate}:round=up`,
         `trim=start_frame=${first}:end_frame=${first + held}`,
         `scale=${width}:${height}`,

@@ -1,8 +1,8 @@
-// For scripts that make clips for the local service: options for ffmpeg, and the entries in formats.json.
+// Functions for the scripts that make clips for the local service: options for ffmpeg, and the entries in formats.json.
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 
-/** Arguments for ffmpeg: each key frame starts a fragment, and an index precedes them all. */
+/** Makes ffmpeg write an MP4 file whose fragments each start with a key frame, with an index at the beginning. */
 export const fragmentedMp4 = [
   '-movflags',
   '+frag_keyframe+empty_moov+default_base_moof+global_sidx+skip_trailer+negative_cts_offsets',

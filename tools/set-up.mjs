@@ -1,4 +1,5 @@
-// Installs what a new machine lacks. It runs before the npm packages are installed, so it uses none of them.
+// Installs the programs and packages that a new machine lacks. This code runs before the npm packages are installed, so
+// it can't use any.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -10,7 +11,7 @@ export function giveUp(message) {
   process.exit(1);
 }
 
-/** Installs the npm packages, unless those of this lock file are installed already. */
+/** Installs the npm packages, unless those in the lock file are already installed. */
 export function installPackages() {
   const lock = readFileSync(path.join(projectDir, 'package-lock.json'), 'utf8');
   const stamp = path.join(projectDir, 'node_modules/.installed-lock');
@@ -25,15 +26,18 @@ export function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-/** Returns the first line that says more than an error code. @param {string} output */
+/** Returns the first line of npm's output that says more than an error code. @param {string} output */
 function findReason(output) {
   const lines = output.split('\n').map((line) => line.replace(/^npm (error|ERR!) ?/, ''));
   return lines.find((line) => line.trim() && !/^(code|errno|syscall|path|npm warn) /i.test(line)) ?? 'npm failed.';
 }
 
-/** An ordinary Chromium, with windows. */
+/** Program names of an ordinary Chromium, which can open windows. */
 const usualNames = ['chromium', 'chromium-browser', 'google-chrome'];
-/** `chromium-headless-shell` has no windows, and opens a page in a quarter of the processor time. */
+/**
+ * For tests, `chromium-headless-shell` is preferred: it has no windows, and needs only a quarter of the processor time
+ * to open a page.
+ */
 const testNames = ['chromium-headless-shell', ...usualNames];
 
 /** @param {boolean} [isForTests] @returns {string | undefined} */
@@ -57,7 +61,7 @@ export function provideChromium(isForTests = true) {
 function installChromium(names) {
   console.log('Installing Chromium ...');
   runAptGet('update');
-  // Not every system has all of these packages. The first that can be installed is enough.
+  // Tries these packages one after the other, because not every system has all of them. One is enough.
   names.some((name) => runAptGet('install', '-y', '--no-install-recommends', name));
 }
 

@@ -17,7 +17,8 @@ export async function listBundledFiles(options) {
 }
 
 /**
- * Lists what scripts import from the files of another script, `held`. That one shares the values in this order.
+ * Lists what scripts import from files that another script already contains (`held`). That script shares these values
+ * in the order of this list.
  * @typedef {{ file: string, name: string }[]} SharedNames
  * @param {esbuild.BuildOptions} options
  * @param {Set<string>} held
@@ -55,15 +56,16 @@ export function lookUpSharedNames(held, shared, values = 'unnamed') {
         if (pluginData === 'resolving') return undefined;
         const resolved = await resolve(imported, { ...options, pluginData: 'resolving' });
         const name = path.relative(projectDir, resolved.path);
-        // esbuild handles all other files itself: it ignores tsconfig.json for files that a plugin resolves.
+        // Leaves all other files to esbuild: for files that a plugin resolves, it would ignore tsconfig.json.
         if (resolved.errors.length > 0 || !held.has(name)) return undefined;
         return shared ? { path: name, namespace: values } : { path: `shared:${name}`, external: true };
       });
-      // Gives the page global a short name, because it is used hundreds of times.
+      // Imports the page global under a short name, because it is used hundreds of times.
       onResolve({ filter: /^values$/, namespace: values }, () => ({ path: 'values', namespace: values }));
       onLoad({ filter: /./, namespace: values }, ({ path: loaded }) => {
         if (loaded === 'values') return { contents: `export const values = ${values};` };
-        // The minifier removes the functions with this mark: a used one becomes `values[…]`, an unused one disappears.
+        // With the mark "PURE", the minifier removes these functions: if a name is used, `values[…]` replaces it, and
+        // if not, the whole line disappears.
         const lines = (shared ?? []).map(({ file, name }, i) =>
           file === loaded ? `export const ${name} = /* @__PURE__ */ (() => values[${i}])();` : '',
         );

@@ -2,20 +2,20 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 
-/** Public names in these files aren't shortened, because pages and scripts of other builds use them. */
+/** Public names in these files aren't shortened, because pages and the scripts of other builds use them. */
 const sharedFiles = new RegExp(
   `^(?:${[
     ...['embed', 'scripts', 'modules/remote', 'modules/annotations/widgets', 'videodata/video-data'],
     ...['media/format-set', 'media/format-sources', 'media/language-tracks', 'media/manifest/stream-manifest'],
   ].join('|')})\\b`,
 );
-/** Public names in files that put something into the page aren't shortened. */
+/** Finds files that put something into the page. Public names in these files aren't shortened. */
 const sharing = /\b(?:set|adopt)PageGlobal\b/;
 
 const comments = /^\s*(?:\/\/|\/?\*).*$/gm;
 const texts = /'[^'\n]*'|`[^`\n]*`/g;
 const privateMembers = /\bprivate (?:(?:static|readonly|async|get|set|override) )*(\w+)/g;
-/** Where a class uses its own members. */
+/** Finds the places where a class uses its own members. */
 const ownMembers = /\bthis\s*[?!]?\.\s*\w+|\{[\w\s,]*\}\s*=\s*this\b(?!\.)/g;
 const classes = /^(?:export )?(?:abstract )?class (?!.*\}$)[\s\S]*?^\}/gm;
 const methods = /^ {2}(?:(?:protected|static|override|abstract|async|get|set) |\*)*(\w+)(?=[(<])/gm;

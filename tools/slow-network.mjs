@@ -1,13 +1,13 @@
-// A network of a given speed between a browser and the local servers. All pages, frames and workers share it. The
+// Simulates a slow network between a browser and the local servers. All pages, frames and workers share its speed. The
 // browser's own emulation would give each frame the full speed.
 import { connect, createServer } from 'node:net';
 
 const packetBytes = 1460;
 const tickMs = 5;
-/** A server is paused while more than this waits to be sent to its client. */
+/** If more bytes than this wait to be sent to the browser, the server has to pause. */
 const maxWaitingBytes = 64 * 1024;
 
-/** Connects browsers to servers on this machine only. */
+/** A slow connection between browsers and the servers on this machine. */
 export class SlowNetwork {
   /** @type {Map<import('node:net').Socket, { server: import('node:net').Socket, data: Buffer }>} */
   #lines = new Map();
@@ -67,7 +67,7 @@ export class SlowNetwork {
   #askForPort(client) {
     client.once('data', () => {
       client.write(Buffer.from([5, 0]));
-      // The browser's request ends with the port of the server, in two bytes.
+      // Reads the server's port, which is in the last two bytes of the browser's request.
       client.once('data', (request) => {
         this.#connect(client, request.readUInt16BE(request.length - 2));
         setTimeout(() => client.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0])), this.delayMs);
@@ -93,7 +93,7 @@ export class SlowNetwork {
     });
   }
 
-  /** Sends the waiting packets of all connections in turn, as far as the network's speed allows. */
+  /** Sends waiting packets, one for each connection in turn, as many as the network's speed allows. */
   #deliver() {
     const now = performance.now();
     this.#budget += ((now - this.#lastTick) / 1000) * this.bytesPerSecond;
@@ -105,14 +105,14 @@ export class SlowNetwork {
         line.data = line.data.subarray(packet.length);
         client.write(packet);
         this.#budget -= packet.length;
-        // Moves the connection to the end of the map. The loop gets there after all others.
+        // Moves the connection to the end of the map. So the loop serves all others before it comes back to this one.
         this.#lines.delete(client);
         this.#lines.set(client, line);
       }
       if (line.data.length <= maxWaitingBytes) line.server.resume();
       if (line.server.readableEnded && !line.data.length) client.end();
     }
-    // Time without traffic doesn't make the network faster afterwards.
+    // Limits the bytes that may be sent at once: without this, a pause would make the network faster afterwards.
     this.#budget = Math.min(this.#budget, packetBytes);
   }
 }

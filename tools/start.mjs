@@ -1,5 +1,5 @@
-// Builds the player, serves it with the local service, and builds again whenever a source file changes. With a number
-// as argument, everything goes through a network of so many kbit/s.
+// Builds the player, starts the local service with it, and builds again whenever a source file changes. With a number
+// as argument, all data goes through a network with so many kbit/s.
 import { readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -10,7 +10,7 @@ const port = Number(process.env.PORT || 8080);
 if (!Number.isInteger(port) || port < 1 || port > 65534) giveUp(`PORT must be a number from 1 to 65534.`);
 const speed = process.argv[2];
 if (speed && !(Number(speed) > 0)) giveUp(`"${speed}" is no speed: npm start -- 700 has a network of 700 kbit/s.`);
-/** Like mobile networks, it delays each request by 40 ms. */
+/** The slow network, if one was asked for. Like a mobile network, it delays each request by 40 ms. */
 const network = speed ? new SlowNetwork(Number(speed) * 125, 40) : undefined;
 
 installPackages();
@@ -18,7 +18,7 @@ const { build, loadService, playerFolder, projectDir } = await import('./build.m
 const buildDir = path.join(projectDir, `build/local-${port}`);
 
 const { HostPageServer, LocalService, sampleVideoId } = await loadService(buildDir);
-// If there is a slow network, browsers connect to its ports, and the servers take any free ones.
+// With a slow network, browsers connect to that network's ports, and the servers use any free ones.
 const service = new LocalService({ projectDir, buildDir, playerFolder, port: network ? 0 : port + 1 });
 const serviceOrigin = await open(service, port + 1);
 const hostOrigin = await open(new HostPageServer(buildDir, service, { port: network ? 0 : port }), port);
@@ -36,7 +36,10 @@ for (;;) {
   await rebuild();
 }
 
-/** Returns a text that changes with every file below src/. Node's own watcher misses files that an editor replaces. */
+/**
+ * Returns a text that changes with every file below src/. Node's own file watcher isn't used, because it misses files
+ * that an editor replaces.
+ */
 function describeSources() {
   const folder = path.join(projectDir, 'src');
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })

@@ -3,7 +3,10 @@ import path from 'node:path';
 import esbuild from 'esbuild';
 import { projectDir, srcDir } from './folders.mjs';
 
-/** Builds three style sheets: `base` with all that the first picture needs, `ux` with everything but ads, and `ad`. */
+/**
+ * Builds three style sheets: `base` for everything that is needed with the first picture, `ux` for everything except
+ * ads, and `ad`.
+ */
 export async function buildStyleSheets(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
   const sheets = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.css'));
   const isBelow = (/** @type {string} */ folder) => (/** @type {string} */ sheet) =>
@@ -19,7 +22,9 @@ export async function buildStyleSheets(/** @type {string} */ outdir, /** @type {
   );
 }
 
-/** Joins them in the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify */
+/**
+ * Joins the files in the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify
+ */
 async function buildStyleSheet(sheets, outfile, minify) {
   await esbuild.build({
     absWorkingDir: projectDir,

@@ -8,16 +8,19 @@ import { giveUp, installPackages, provideDebianPackages } from './set-up.mjs';
 installPackages();
 provideDebianPackages([
   ...['firefox-esr', 'webkit2gtk-driver', 'xvfb', 'pulseaudio'],
-  // The codecs that iPhones have.
+  // These packages contain the codecs that iPhones have.
   ...['gstreamer1.0-libav', 'gstreamer1.0-plugins-bad'],
 ]);
-// `process.exit` also ends the browsers and servers that this process has started.
+// Calls `process.exit`, because that also ends the browsers and servers that this process has started.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 setTimeout(() => giveUp('The browsers take too long.'), 600_000).unref();
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const { launchFirefox, launchWebKit, startDesktop } = await import('./web-drivers.mjs');
 
-/** WebKit's port for Linux freezes at one seek in thirty, whatever plays. Faults of the player fail every time. */
+/**
+ * Each check may fail twice, because WebKit's version for Linux freezes at one seek in thirty, whatever it plays.
+ * Faults of the player fail every time.
+ */
 const tries = 3;
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-browsers-'));
 const { HostPageServer, LocalService } = await loadService(buildDir);
@@ -78,9 +81,10 @@ async function play({ launch, check }) {
 /** @param {WebDriver} page */
 async function checkVideo(page) {
   await open(page, 'zvSampleAll', 'hd1080');
-  // In WebKit's port for Linux, playback stops for a second before this.
+  // Waits for second 3, because WebKit's version for Linux stops playback for a second before that.
   await page.waitFor('document.querySelector("video").currentTime > 3', true);
-  // The media is 8 ms longer than the declared 60 seconds, and the player may know that already.
+  // The duration may be a little over 60 seconds: the media is 8 ms longer than declared, and the player may have
+  // noticed.
   await expectHeard(page, /^ready 60(\.\d+)?, state 3 hd1080, quality hd1080, state 1 hd1080/);
   await expectValue(page, 'document.querySelector("video").videoHeight', 1080);
 
@@ -90,7 +94,7 @@ async function checkVideo(page) {
   await page.waitFor('Math.abs(document.querySelector("video").currentTime - 32) < 2', true);
 
   await page.click(await findPlace(page, '.zvp-settings-button'));
-  // Firefox shows a button of its own on the video, below this row. The click must reach the row.
+  // Clicks the menu's row, below which Firefox shows a button of its own on the video. The row must get the click.
   await page.click(await findPlace(page, '.zvp-settings-menu [aria-haspopup="true"]'));
   await page.click(await findPlace(page, '.zvp-settings-menu [role="menuitemradio"]:last-child'));
   await page.waitFor('document.querySelector("video").playbackRate === 2', true);
@@ -102,7 +106,7 @@ async function checkVideo(page) {
 /** @param {WebDriver} page */
 async function checkPhoneVideo(page) {
   await checkVideo(page);
-  // Without this attribute, the media source doesn't open on real iPhones.
+  // The video must have this attribute: without it, real iPhones don't open the media source.
   await expectValue(page, 'document.querySelector("video").hasAttribute("disableremoteplayback")', true);
 }
 
@@ -115,14 +119,16 @@ async function checkLive(page) {
 }
 
 /**
- * When Firefox ends the process of a removed frame, it aborts the script that is running there.
+ * Checks that the last reports arrive when the page removes the player's frame. Firefox then ends the frame's process
+ * and aborts the script that is running there.
  * @param {WebDriver} page
  */
 async function checkLastReports(page) {
-  // Only a frame of another site has its own process. The service's site is "localhost".
+  // Opens the page under another host name than the service's ("localhost"). Only a frame of another site has a process
+  // of its own.
   await open(page, 'zvSampleAll', 'hd720', `http://${host.address}`);
   await page.waitFor('document.querySelector("video").currentTime > 1', true);
-  // The first report takes so long that an abort always hits it, unless the player prevents that.
+  // Makes the first report so slow that the browser always aborts it, unless the player prevents that.
   await page.evaluate(`void (${delayRequests})()`, true);
   service.requests.length = 0;
   await page.evaluate('document.querySelector("iframe").remove()');
@@ -134,7 +140,7 @@ async function checkLastReports(page) {
   if (findMissing().length) throw new Error(`missing: ${findMissing().join(', ')}`);
 }
 
-/** Runs in the player's frame. */
+/** Runs in the player's frame. Makes each request take 100 ms to start. */
 function delayRequests() {
   const { fetch } = window;
   window.fetch = (...args) => {
@@ -162,7 +168,10 @@ async function expectValue(page, expression, expected) {
   if (value !== expected) throw new Error(`${expression} is ${value}`);
 }
 
-/** Returns the element's middle, once no menu moves. @param {WebDriver} page @param {string} selector */
+/**
+ * Waits until the element is visible and no menu moves. Returns the element's middle. @param {WebDriver} page @param
+ * {string} selector
+ */
 async function findPlace(page, selector) {
   const isThere = `document.querySelector(${JSON.stringify(selector)})?.offsetWidth`;
   await page.waitFor(`${isThere} && !document.querySelector(".zvp-popup-animating")`, true);

@@ -1,4 +1,5 @@
-// Checks types and style and runs all tests, or those below the given paths. The last line counts the tests.
+// Checks types and style, and runs all tests or those below the given paths. The last line of the output counts the
+// tests.
 import { spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -19,7 +20,7 @@ const [{ passed, failed, finished }, ...checks] = await Promise.all([
   runCheck('Addresses', process.execPath, ['tools/check-addresses.mjs']),
 ]);
 if (!finished) console.error('The test run broke off: see above.');
-// With a misspelt path, no test runs. That must not count as success.
+// Fails if no test has run, as with a misspelt path.
 const hasRun = passed + failed > 0;
 if (finished && !hasRun) console.error('No test has this name, or lies there.');
 for (const { name, succeeded, output } of checks)
@@ -53,7 +54,7 @@ async function runTests(paths) {
 }
 
 /**
- * A file that fails before its first test counts as one failed test.
+ * Returns how many tests have passed and failed. A file that fails before its first test counts as one failed test.
  * @param {{ numPassedTests: number, numFailedTests: number,
  *   testResults: { status: string, assertionResults: { status: string }[] }[] }} report
  */

@@ -1,5 +1,5 @@
-// Controls Debian's Firefox and WebKit by the commands of WebDriver. Firefox gets them through a socket of its own,
-// because Debian lacks the program that would translate them.
+// Controls Debian's Firefox and WebKit with WebDriver commands. Firefox gets them through a socket, because Debian
+// lacks the program that translates WebDriver's HTTP requests for it.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -7,16 +7,16 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Milliseconds to wait for any answer: a browser can freeze. */
+/** Time limit for each response of a browser, in milliseconds: a browser can freeze. */
 const patience = 60_000;
 const windowSize = { width: 900, height: 800 };
-/** The key of an element in WebDriver's answers. */
+/** In WebDriver's responses, an element's id has this key. */
 const elementKey = 'element-6066-11e4-a52e-4f735466cecf';
 
 /** @typedef {(command: string, parameters?: object) => Promise<any>} SendCommand */
 /** @typedef {{ x: number, y: number }} Point */
 
-/** A browser window, and a mouse in it. */
+/** Controls a browser window with a mouse. */
 export class WebDriver {
   /** @param {SendCommand} send @param {() => Promise<void>} close */
   constructor(send, close) {
@@ -165,7 +165,10 @@ export async function launchWebKit(env) {
   }
 }
 
-/** Without a screen WebKit shows nothing, and without a sound server its clock runs too fast. */
+/**
+ * Starts a virtual screen and a sound server. Without a screen, WebKit shows nothing, and without a sound server, its
+ * clock runs too fast.
+ */
 export async function startDesktop() {
   const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-desktop-'));
   const socket = path.join(folder, 'sound');
@@ -195,7 +198,7 @@ function start(program, args, env) {
     try {
       if (child.pid) process.kill(-child.pid, 'SIGKILL');
     } catch {
-      // The program has already ended.
+      // Ignores the error: the program has already ended.
     }
   };
   process.on('exit', kill);

@@ -44,7 +44,10 @@ export const adKindSamples: ({ id: string; title: string } & SampleExtras)[] = [
 
 const bumper = `<vmap:Extensions><vmap:Extension type="bumper" suppress_bumper="false"/></vmap:Extensions>`;
 
-/** Tags with the same time belong to the same ad break. */
+/**
+ * Writes an ad schedule. `tag`: the query with which an ad is requested. Tags with the same time belong to the same ad
+ * break.
+ */
 export function writeSchedule(origin: string, tags: [timeOffset: string, tag: string, isBumper?: boolean][]): string {
   const breaks = tags.map(
     ([

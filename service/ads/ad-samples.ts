@@ -4,7 +4,7 @@ import type { SampleExtras } from '../catalogue';
 export interface AdOptions {
   /** When ads come. "0,20,-1" means before the video, at second 20, and after the video. */
   slots: string;
-  /** Name of a special answer that the ad tag gives. Default: an ordinary ad. */
+  /** Name of a special answer that the ad server gives. Default: an ordinary ad. */
   tagName?: string;
   /** More player arguments. */
   getArgs?(adOrigin: string): Record<string, string | number>;

@@ -12,7 +12,7 @@ interface Ad {
   id: string;
   title: string;
   clip: 'tea' | 'rails' | 'clock';
-  /** "hh:mm:ss" */
+  /** The ad's length, as "hh:mm:ss". */
   duration: string;
   skipAfter?: string;
   /** Whether the ad's server gets reports on how visible the ad was. */
@@ -30,8 +30,8 @@ const clock: Ad = { id: 'clock', title: 'A minute', clip: 'clock', duration: '00
 const rails: Ad = { id: 'rails', title: 'Slow Rails to the coast', clip: 'rails', duration: '00:00:08' };
 
 /**
- * The ordinary ads, by the place in the video. The player adds that to the address of the ad tag, as the parameter
- * "vpos".
+ * The ordinary ads, by their place in the video. The player adds this place to the address of the ad tag, as the
+ * parameter "vpos".
  */
 const adsByPosition: Record<string, Ad> = {
   preroll: tea,
@@ -77,7 +77,7 @@ export class AdServer {
   constructor(private readonly dir: string) {}
 
   answer({ url, headers }: ReceivedRequest): Answer {
-    // Paths outside /ads/ are ad tags of the parent company's own servers.
+    // Paths outside /ads/ stand for the parent company's own ad servers, which only answer ad tags.
     if (!url.pathname.startsWith('/ads/')) return answerTag(url);
     const name = url.pathname.slice('/ads/'.length);
     if (name === 'track') return noContent;
@@ -146,7 +146,10 @@ function makeInlineAd({ id, title, clip, duration, skipAfter, isViewCounted }: A
 </InLine></Ad>`;
 }
 
-/** Refers the player to another answer of the ad tag, and adds addresses for reports about that ad. */
+/**
+ * Makes an answer that contains no ad, but refers the player to the answer `name`. It adds addresses for reports about
+ * that ad.
+ */
 function makeWrapper({ origin, searchParams }: URL, name: string): string {
   const query = new URLSearchParams(searchParams);
   query.set('name', name);
@@ -169,7 +172,7 @@ function makePings(origin: string, id: string): string {
   <Impression id="1">${makeTrackingUrl(origin, id, 'impression')}</Impression>`;
 }
 
-/** `more`: events besides `trackedEvents`. */
+/** Lists addresses for reports on an ad's events. `more`: events besides `trackedEvents`. */
 function makeTrackingEvents(origin: string, id: string, more: string[] = []): string {
   const events = [...trackedEvents, ...more].map((event) => makeTracking(origin, id, event));
   return `<TrackingEvents>${events.join('')}</TrackingEvents>`;
@@ -178,7 +181,7 @@ function makeTrackingEvents(origin: string, id: string, more: string[] = []): st
 const makeTracking = (origin: string, id: string, event: string) =>
   `<Tracking event="${event}">${makeTrackingUrl(origin, id, event)}</Tracking>`;
 
-/** The player adds the ad's visibility to addresses that contain "label". */
+/** Returns the address for a report. Because it contains "label", the player adds how visible the ad was. */
 function makeTrackingUrl(origin: string, id: string, event: string, more = ''): string {
   return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}&label=local${more}]]>`;
 }

@@ -49,7 +49,7 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
   },
 ];
 
-/** Times are in milliseconds. */
+/** The video fades out before its ads, and in after them. Times are in milliseconds. */
 const fades = {
   apply_fade_on_midrolls: 1,
   fade_out_start_milliseconds: -2000,
@@ -72,7 +72,7 @@ function writeServerSchedule(origin: string): string {
   return `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap" version="1.0">${breaks.join('')}</vmap:VMAP>`;
 }
 
-/** The second break in this schedule repeats: an extension lists its times. */
+/** Writes an ad schedule. Its second break repeats: an extension lists its times. */
 function writeSchedule(origin: string): string {
   const writeBreak = (timeOffset: string, tag: string, extensions = '') => `
   <vmap:AdBreak timeOffset="${timeOffset}" breakType="linear">

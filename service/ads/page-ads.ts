@@ -91,7 +91,7 @@ export const pageAdAnswers: Record<string, (url: URL) => string> = {
     ),
 };
 
-/** Shows the title of the page around it if its script can read that. */
+/** An ad whose script tries to read the page around it. If that works, the ad shows the page's title. */
 const scriptedCompanion = (
   origin: string,
 ) => `<style>a { display: block; height: 60px; color: #fff; background: #063 }</style>

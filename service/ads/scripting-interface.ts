@@ -1,8 +1,8 @@
 import type { Answer } from '../answers';
 
 /**
- * Stands in for the scripting interface that the ads toolkit loads. Its players play any media file by its address.
- * Their events are those of players for host pages.
+ * Stands in for the scripting interface that the ads toolkit loads. Its players play any media file by its address, and
+ * fire the same events as players for host pages.
  */
 export const answerScriptingInterface = (): Answer => ({
   status: 200,

@@ -1,6 +1,9 @@
 const QUARTER_MS = 300;
 
-/** Browsers no longer have this plug-in. Pretends that there is one, and acts for the movies that the page embeds. */
+/**
+ * Pretends that the browser has the Flash plug-in, which no browser has any more. Acts for the movie that the page
+ * embeds.
+ */
 export function claimFlashPlugin(container: HTMLElement): void {
   const mimeTypes = { 'application/x-shockwave-flash': { enabledPlugin: {} } };
   Object.defineProperty(navigator, 'mimeTypes', { value: mimeTypes });
@@ -13,7 +16,7 @@ export function claimFlashPlugin(container: HTMLElement): void {
   observer.observe(container, { childList: true, subtree: true });
 }
 
-/** Gives the movie the methods of an ad, and sends the events of its playback. */
+/** Gives the movie the methods of an ad, and fires the events of its playback. */
 function runMovie(movie: HTMLEmbedElement): void {
   const handler = new URLSearchParams(movie.getAttribute('flashvars')!).get('vpaidEventHandler')!;
   const tell = (event: string, data?: object) =>

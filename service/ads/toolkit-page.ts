@@ -8,7 +8,7 @@ interface ToolkitAd {
   readonly id: string;
   readonly file: string;
   readonly type?: string;
-  /** Order of ads that replace each other: if one fails, the next one plays. */
+  /** The ad's place among ads that replace each other: if one fails, the next one plays. */
   readonly fallbackIndex?: number;
   /** HTML that is shown after the ad. */
   readonly slate?: string;
@@ -30,7 +30,10 @@ const adsByName: Readonly<Record<string, readonly ToolkitAd[]>> = {
 
 const trackedEvents = ['creativeView', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete', 'stop'];
 
-/** A page that uses the ads toolkit without the player, over a plain video. `?ad=...` chooses the button's ad. */
+/**
+ * A page that uses the ads toolkit without the player, over a plain video. `?ad=...` chooses the ad that its button
+ * plays.
+ */
 export function answerToolkitPage({ url }: ReceivedRequest, playerFolder: string): Answer {
   if (url.pathname === '/ads/toolkit-tag') return answerTag(url);
   return makePage(
@@ -78,7 +81,7 @@ function writeAd({ fallbackIndex, file, id, slate, type = 'video/mp4' }: Toolkit
 </MediaFiles></Linear></Creative>${companion}</Creatives><Extensions>${extension}</Extensions></InLine></Ad>`;
 }
 
-/** The toolkit's own frame in that page. It sends the page commands that play an ad. */
+/** The page in the toolkit's own frame. It sends the page around it the commands that play an ad. */
 export const answerBridgePage = (): Answer => ({
   status: 200,
   type: 'text/html; charset=utf-8',

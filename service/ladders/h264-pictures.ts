@@ -1,4 +1,4 @@
-/** What each level allows: macroblocks (16x16 pixels) in a picture, and in a second. */
+/** What each level of H.264 allows: macroblocks (16x16 pixels) in a picture, and in a second. */
 const levels = [
   { level: 12, blocks: 396, blocksPerSecond: 6000 },
   { level: 21, blocks: 792, blocksPerSecond: 19_800 },
@@ -22,7 +22,7 @@ export class H264Pictures {
   readonly sequence: Buffer;
   readonly parameters = toUnit(
     0x68,
-    // Uses CAVLC. Each slice says whether its edges are smoothed.
+    // These values choose the coding CAVLC, and let each slice say whether its edges are smoothed.
     [ue(0), ue(0), '00', ue(0), ue(0), ue(0), '000', ue(0), ue(0), ue(0), '100'],
   );
   private readonly blockCount: number;
@@ -33,7 +33,7 @@ export class H264Pictures {
     const { level } = levels.find(
       ({ blocks, blocksPerSecond }) => this.blockCount <= blocks && this.blockCount * fps <= blocksPerSecond,
     )!;
-    // In pairs of pixels.
+    // How much of the last blocks lies outside the picture, in pairs of pixels.
     const [cropRight, cropBottom] = [columns * 8 - width / 2, rows * 8 - height / 2];
     const mainProfile = [77, 64, level].map((byte) => byte.toString(2).padStart(8, '0'));
     this.sequence = toUnit(0x67, [
@@ -47,20 +47,20 @@ export class H264Pictures {
     return `avc1.${this.sequence.toString('hex', 1, 4)}`;
   }
 
-  /** Each block is predicted from its neighbours, and the first is grey. */
+  /** Makes a grey picture: the first block is grey, and each other one is predicted from its neighbours. */
   makeKeyFrame(): Buffer {
     const block = `${ue(3)}111`;
     return toUnit(0x65, [ue(0), ue(7), ue(0), '0000', ue(0), '00', ue(0), ue(1), block.repeat(this.blockCount)]);
   }
 
-  /** Repeats the picture before it. `index` counts from the key frame. */
+  /** Makes a frame that repeats the picture before it. `index` counts from the key frame. */
   makeFrame(index: number): Buffer {
     const number = (index % FRAME_NUMBERS).toString(2).padStart(4, '0');
     return toUnit(0x41, [ue(0), ue(5), ue(0), number, '000', ue(0), ue(1), ue(this.blockCount)]);
   }
 }
 
-/** Writes a unit with its length, then fills the rest of `target` with a unit that decoders skip. */
+/** Writes a unit of H.264 data with its length, then fills the rest of `target` with a unit that decoders skip. */
 export function writePadded(unit: Buffer, target: Buffer): void {
   const start = target.writeUInt32BE(unit.length);
   const fillerStart = start + unit.copy(target, start);

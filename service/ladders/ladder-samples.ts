@@ -4,7 +4,7 @@ import { makeMp4 } from './mp4-file';
 import { growSound } from './sound-files';
 import { makeWebm } from './webm-file';
 
-/** One quality. `kbps` is the declared bitrate, which is that of the largest segments. */
+/** One quality of a video. `kbps` is the declared bitrate, which is that of the largest segments. */
 interface Step {
   itag: number;
   height: number;
@@ -70,19 +70,19 @@ const wide: Shape = {
   1440: [2560, 1090],
 };
 
-/** The made files, by the format that describes each. */
+/** The generated files, by the format that describes each. */
 const files = new WeakMap<object, MadeFile>();
 
-/** Returns undefined if the format's file belongs to the clip. */
+/** Returns the generated file of a format, or undefined if its file belongs to the clip. */
 export const findLadderFile = (format: object): ReadableBytes | undefined => files.get(format);
 
-/** The clip's sound, which all ladders use. */
+/** The sound of the sample clip, which all these videos use. */
 interface ClipSounds {
   formats: AdaptiveFormat[];
   readFile(name: string): Buffer | undefined;
 }
 
-/** Makes its formats when they are first read, not when the service starts. */
+/** A video whose formats are made when they are first read, not when the service starts. */
 class LadderVideo implements Video {
   readonly progressive = [];
   private formats?: AdaptiveFormat[];

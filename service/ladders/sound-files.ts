@@ -11,7 +11,7 @@ const INDEX_ENTRY_BYTES = 12;
 /** Size of the id and length of a WebM file's outermost element. */
 const SEGMENT_HEADER_BYTES = 12;
 
-/** Makes the clip's sound as large as on real services, by bytes after each segment that browsers skip. */
+/** Makes the clip's sound as large as on real services. Adds bytes after each segment, which browsers skip. */
 export function growSound(data: Buffer, { type, index, clen }: AdaptiveFormat): MadeFile {
   const [indexStart, indexEnd] = index.split('-').map(Number) as [number, number];
   const init = Buffer.from(data.subarray(0, indexStart));

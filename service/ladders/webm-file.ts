@@ -30,7 +30,7 @@ export const ids = {
   simpleBlock: 0xa3,
   void: 0xec,
 };
-/** In milliseconds. */
+/** The length of a segment in milliseconds. */
 const SEGMENT_DURATION = 1000 * SEGMENT_SECONDS;
 /** Size of a block's id and length. */
 const BLOCK_HEADER_BYTES = 5;
@@ -111,7 +111,7 @@ export function element(id: number, ...content: Buffer[]): Buffer {
   return Buffer.concat([elementHeader(id, sum(content.map(({ length }) => length))), ...content]);
 }
 
-/** Always writes the size in four bytes. */
+/** Returns the id and the size of an element. The size always takes four bytes. */
 function elementHeader(id: number, size: number): Buffer {
   const name = Buffer.from(id.toString(16), 'hex');
   const bytes = Buffer.alloc(name.length + 4);

@@ -64,7 +64,10 @@ export class ChannelSession {
     this.timer = setTimeout(this.onLost, PATIENCE).unref();
   }
 
-  /** Reads "count=1&ofs=4&req0__sc=play". Leaves out messages that are sent again because the answer was lost. */
+  /**
+   * Reads the messages from a body such as "count=1&ofs=4&req0__sc=play". Leaves out those that are sent again because
+   * the answer was lost.
+   */
   readMaps(body: string): Record<string, string>[] {
     const fields = new URLSearchParams(body);
     const offset = Number(fields.get('ofs'));
@@ -82,7 +85,9 @@ export class ChannelSession {
     return news;
   }
 
-  /** Says whether a back channel is open, and which message was the last. */
+  /**
+   * Returns whether a back channel (the long answer that carries messages) is open, and the number of the last message.
+   */
   acknowledge(): string {
     return frame([this.backChannel ? 1 : 0, this.nextArrayId - 1, 0]);
   }

@@ -64,7 +64,7 @@ export class PairingServer {
     const sessionId = query.get('SID');
     if (!sessionId) return method === 'POST' ? this.openSession(query) : badRequest;
     if (query.get('TYPE') === 'terminate') {
-      // Does nothing if the next session has already ended this one.
+      // Has no effect if the next session has already ended this one.
       this.endSession(sessionId);
       return noContent;
     }

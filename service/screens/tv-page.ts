@@ -43,7 +43,7 @@ function pair(screen: { screenId: string }): void {
   localStorage.setItem(key, JSON.stringify({ data, creation, expiration: creation + oneYear }));
 }
 
-/** Runs in the page. */
+/** Runs in the page. Shows what the TV plays, and sends commands when buttons are clicked. */
 function showTv(): void {
   const video = document.querySelector('video')!;
   const status = document.getElementById('status')!;

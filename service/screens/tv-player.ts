@@ -26,13 +26,13 @@ export class TvPlayer {
   private listId = '';
   private index = 0;
   private state = State.Unstarted;
-  /** Seconds of the video at `startTime`. */
+  /** The position in the video at `startTime`, in seconds. */
   private position = 0;
   private startTime = 0;
   private volume = 70;
   private muted = false;
   private captions: Record<string, string> = {};
-  /** Empty for the video's own track. */
+  /** Id of the chosen audio track. Empty for the video's own track. */
   private audioTrackId = '';
   private timer: NodeJS.Timeout | undefined;
 
@@ -70,7 +70,7 @@ export class TvPlayer {
     this.announceNext(report);
   }
 
-  /** For the page that shows the TV. */
+  /** Returns what the page of this TV shows. */
   getStatus() {
     return {
       videoId: this.videoId,
@@ -96,7 +96,7 @@ export class TvPlayer {
     return this.catalogue.getVideo(this.videoId)?.live !== undefined;
   }
 
-  /** In seconds, rounded down for a live stream. */
+  /** Returns the length of the video in seconds, rounded down for a live stream. */
   private getDuration(): number {
     return this.isLive ? Math.floor(this.catalogue.liveSource.getTime()) : this.catalogue.clip.seconds;
   }
@@ -181,7 +181,7 @@ export class TvPlayer {
     if (!isPaused) this.wait(BUFFERING_MS, () => this.start());
   }
 
-  /** The next video of a playlist starts at once, any other after a countdown. */
+  /** Called at the end of a video. In a playlist, the next video starts at once. Any other starts after a countdown. */
   private end(): void {
     this.setState(State.Ended);
     const next = this.findNeighbour(1);
@@ -203,7 +203,9 @@ export class TvPlayer {
     this.load(videoId);
   }
 
-  /** Without a playlist, the next video is a suggested one. */
+  /**
+   * Returns the id of the video that lies `step` videos ahead. Without a playlist, the next video is a suggested one.
+   */
   private findNeighbour(step: number): string | undefined {
     const list = sampleLists.get(this.listId)?.videos;
     if (list) return list[this.index + step]?.id;

@@ -35,7 +35,7 @@ export class Tv {
     return this.isOn;
   }
 
-  /** The form in which browsers receive and store the TV. */
+  /** Returns the TV in the form in which browsers receive and store it. */
   describe() {
     return { name: this.name, screenId: this.screenId, divanixToken: this.token };
   }

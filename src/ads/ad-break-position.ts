@@ -1,15 +1,15 @@
 export const AdBreakKind = {
   Preroll: 1,
-  /** At a time within the content. */
+  /** At a time within the video. */
   Midroll: 2,
   Postroll: 3,
-  /** At a time that doesn't depend on the content. */
+  /** At a time within the video, in addition to the other breaks. */
   Independent: 5,
 } as const;
 
 /** The position of an ad break. */
 export class AdBreakPosition {
-  /** `offset`: in seconds. */
+  /** `offset`: the break's time in the video in seconds, only for `Midroll` and `Independent`. */
   constructor(
     readonly kind: number,
     readonly offset?: number,
@@ -19,7 +19,7 @@ export class AdBreakPosition {
     if (!needsOffset && offset !== undefined) throw new Error('Must not have offset');
   }
 
-  /** Returns seconds, or a fixed number for the kinds of breaks that have no offset. */
+  /** Returns the break's time in the video in seconds: 0 for a break before it, -1 for one after it. */
   getAdBreakOffset(): number {
     if (this.offset !== undefined) return this.offset;
     if (this.kind === AdBreakKind.Preroll) return 0;

@@ -9,7 +9,7 @@ import { PopupMenu } from './popup-menu';
 import { UxModule } from './ux-module';
 import './frame/frame.css';
 
-/** Replaces the player's own controls, so that each test can start them. */
+/** Replaces the player's own controls module, so that each test can start the controls itself. */
 class LaterModule extends PlayerModule {
   init(): void {}
 }

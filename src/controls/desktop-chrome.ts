@@ -38,8 +38,8 @@ import { Tooltip } from './progress/tooltip';
 const UNREADY = 'data-unready';
 
 /**
- * Creates everything that lies over the picture, and decides which parts may be visible at the same time. The owner
- * runs all `steps`, then `start`.
+ * Creates everything that lies over the picture, and decides which parts may be visible at the same time. Whoever
+ * creates this object must run all `steps`, then `start`.
  */
 export class DesktopChrome implements ControlsHost {
   readonly api = this.owner.api;
@@ -56,14 +56,17 @@ export class DesktopChrome implements ControlsHost {
     ),
   );
   private readonly popups = new OpenPopups(this.api, this.autohide);
-  /** Elements that aren't in the page yet, where they would cost layout. Null from `start` on. */
+  /**
+   * Elements that `start` will put into the page. They wait outside, so that the browser doesn't lay them out too
+   * early. Null from `start` on.
+   */
   private waiting: { readonly element: HTMLElement; readonly layer: Layer }[] | null = [];
   readonly bezel = this.addToLayer(Layer.Overlay, new StatusBezel(this.api));
   readonly tooltip: Tooltip = this.addToLayer(Layer.Overlay, new Tooltip(this));
 
   readonly menus: LateMenus = this.own(new LateMenus(this));
 
-  // The constructors of these parts may use all fields above.
+  // These fields are set later than those above, because the constructors of these parts use `DesktopChrome` itself.
   private topBar!: TopBar;
   private controlBar: ControlBar | null = null;
   private placement!: PopupPlacement;
@@ -76,7 +79,9 @@ export class DesktopChrome implements ControlsHost {
   private videoId = this.api.getVideoData()?.videoId;
   private isInfoBarShown: boolean | undefined;
 
-  /** Make the bars piece by piece, each step in a task of its own. */
+  /**
+   * Functions that create the bars piece by piece. Each runs in a task of its own, so that the page stays responsive.
+   */
   readonly steps: readonly (() => void)[] = [
     () => {
       this.topBar = new TopBar(this);
@@ -90,7 +95,7 @@ export class DesktopChrome implements ControlsHost {
     () => this.controlBar?.addRightControls(),
   ];
 
-  /** The owner disposes all parts, even if a step has failed. */
+  /** `owner` disposes all parts with itself, even if a step has failed. */
   constructor(private readonly owner: PlayerModule) {}
 
   /**
@@ -104,8 +109,8 @@ export class DesktopChrome implements ControlsHost {
     this.classes.showSize(size, this.isBigMode());
     if (controlBar) this.insert(Layer.BottomBar, controlBar.element);
     this.updateBars();
-    // `FirstBar` is shown until `start` replaces it. The new bars must appear at once then: if they were in the page
-    // already, they would fade in.
+    // If the simple `FirstBar` is shown, `start` replaces it, and the new bars must appear at once. Bars that are in
+    // the page before that would fade in, so they are inserted only by `start`.
     if (this.root.element.querySelector('.zvp-first-bar')) return;
     this.classes.setClass('zvp-autohide', true);
     for (const { element, layer } of this.waiting!.splice(0)) {
@@ -114,11 +119,11 @@ export class DesktopChrome implements ControlsHost {
     }
   }
 
-  /** Shows the controls. If `FirstBar` was there before them, they take over its state. */
+  /** Shows the controls. If the simple `FirstBar` was shown until now, the new bars are visible or hidden as it was. */
   start(): void {
     const { api, classes, config } = this;
-    // The player is measured before the insertions below: after them, the browser would have to lay out everything for
-    // it.
+    // Measures the player before elements are inserted below: after that, the browser would have to lay out everything
+    // to answer.
     this.placement.playerSize = api.getPlayerSize();
     const { waiting } = this;
     this.waiting = null;
@@ -139,7 +144,8 @@ export class DesktopChrome implements ControlsHost {
     if (firstBar) this.controlBar?.endFade();
     if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
     for (const element of Array.from(this.root.element.querySelectorAll<HTMLElement>(`[${UNREADY}]`))) {
-      // `FirstBar` has appeared since `layOutBars`. Inserts the element again, because it would fade in otherwise.
+      // If `FirstBar` has appeared since `layOutBars`, the bars must replace it at once. An element that is inserted
+      // again doesn't fade in.
       if (firstBar) this.root.insertIntoPlayerLayer(element, Number(element.dataset.layer));
       element.removeAttribute(UNREADY);
     }
@@ -169,7 +175,8 @@ export class DesktopChrome implements ControlsHost {
     playerEvents.listen('fullscreentoggled', () => this.onFullscreenToggled());
     playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     playerEvents.listen('offlineslatestatechange', () => this.followState(getPresentingPlayerState(this.api)));
-    // A stopped video hides the bar, so the popups opened from it close. On a second screen the bar stays.
+    // A stopped video hides the bar, so the popups opened from the bar are closed. While another screen plays, the bar
+    // stays.
     playerEvents.listen('appstatechange', (state) => {
       const isRemote = this.api.application.states.isRemotePlaybackLoaded();
       if (state === AppStates.Cued && this.controlBar && !isRemote) this.popups.closeAllFrom(this.controlBar.element);
@@ -194,7 +201,7 @@ export class DesktopChrome implements ControlsHost {
     this.classes.showState(state, isRemote);
     this.updateBars();
     this.updateInfoBar();
-    // Called after the rest, because the error screen fills the room that the bars leave.
+    // Called last, because the error screen fills the room that the bars leave.
     this.overlays.showError(state);
   }
 
@@ -220,7 +227,7 @@ export class DesktopChrome implements ControlsHost {
 
   private onResize(size: Size): void {
     const isBig = this.isBigMode();
-    // Chrome fires no "mouseout" when the new layout moves a control away from the pointer.
+    // Ends the hover, because Chrome fires no "mouseout" when the new layout moves a control away from the pointer.
     if (isBrisaBrowser()) this.autohide.endHover();
     this.placement.playerSize = size;
     this.tooltip.tooltipScale = isBig ? 1.5 : 1;

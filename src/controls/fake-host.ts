@@ -5,7 +5,7 @@ import type { ControlsHost } from './controls-host';
 import { LateMenus } from './frame/late-menus';
 import type { Menus } from './menus/menus';
 
-/** A fake frame for tests of single controls. It only records calls. */
+/** A stand-in for `DesktopChrome` in tests of single controls. It only records calls. */
 export function makeFakeHost(application: FakeApplication) {
   const bezel = {
     flashBezel: vi.fn(),

@@ -1,4 +1,4 @@
-/** Replaces XMLHttpRequest in tests. It gets its answer when the test calls `answer`. */
+/** Replaces XMLHttpRequest in tests. The response arrives when the test calls `answer`. */
 export class FakeRequest extends EventTarget {
   static sent: FakeRequest[] = [];
   onloadend = null;

@@ -27,8 +27,8 @@ export function handleVideoLinkClick(
 }
 
 /**
- * Handles a click on a link that leads away from the player. Returns true if the watch page around the player should
- * open it.
+ * Handles a click on a link that leads away from the player. Returns true if the caller must ask the watch page around
+ * the player to open the page. If false, the link is opened by the browser.
  */
 export function handleOutboundLinkClick(url: string, api: PlayerModuleApi, event: LinkClick): boolean {
   const isPlain = isPlainLeftClick(event);
@@ -58,8 +58,8 @@ export function selectElementText(element: Element): void {
 }
 
 /**
- * Whether the fullscreen button works. Also true if the browser refuses fullscreen: the viewer may try, and is told why
- * it fails.
+ * Returns whether the viewer may use the fullscreen button. Also true if the browser refuses fullscreen: a click then
+ * opens a notice that says why.
  */
 export function canToggleFullscreen(api: PlayerModuleApi): boolean {
   const isAllowed = !getPlayerConfig(api).fullscreenDisabled && api.getPresentingPlayerType() !== PlayerTypes.Remote;

@@ -10,7 +10,7 @@ import { StatsPanel } from './overlays/stats/stats-panel';
 import { StoryboardFilmstrip } from './progress/filmstrip';
 import { StoryboardFramePreview } from './progress/frame-preview';
 
-/** Creates the parts that are needed only once the viewer is active on the player. */
+/** Creates the parts that are only needed once the viewer uses the player, such as the menus. */
 export class MenusModule extends PlayerModule implements MenusModuleSlot {
   override shouldUnloadOnVideoChange(): boolean {
     return false;
@@ -21,12 +21,17 @@ export class MenusModule extends PlayerModule implements MenusModuleSlot {
     this.api.application.events.raiseInternalEvent('menusready');
   }
 
-  /** Adds the suggestions over a paused video. They lie behind everything else over the picture. */
+  /**
+   * Adds the suggestions that are shown over a paused video. Everything else over the picture lies in front of them.
+   */
   addPauseOverlay(host: ControlsHost): void {
     host.addToLayer(Layer.MoreVideos, new PauseOverlay(host));
   }
 
-  /** Adds the pictures that are shown while the viewer drags the play head. The drag may have begun already. */
+  /**
+   * Adds the preview pictures that are shown while the viewer drags the play head. Also works if a drag has already
+   * begun.
+   */
   addPreviews(host: ControlsHost): StoryboardFilmstrip {
     const filmstrip = host.addToLayer(Layer.Overlay, new StoryboardFilmstrip(host));
     const framePreview = host.addToLayer(Layer.Overlay, new StoryboardFramePreview(host));

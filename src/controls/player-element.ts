@@ -2,7 +2,7 @@ import type { PlayerModuleApi } from '../player/api/module-api';
 import { PlayerListeners } from '../player/modules/player-listeners';
 import { UiElement, type UiTemplate } from '../ui/ui-component';
 
-/** Anything that is shown over the picture and follows the player's events. */
+/** Base class of elements that are shown over the picture and follow the player's events. */
 export class PlayerElement extends UiElement {
   protected readonly playerEvents: PlayerListeners;
 

@@ -31,7 +31,7 @@ test('a popup opened by keyboard takes the focus and gives it back', () => {
   popup.toggle(button);
   expect([document.activeElement, button.getAttribute('aria-expanded')]).toEqual([popup.element, 'true']);
   vi.advanceTimersByTime(100);
-  // The frame does the same for the share panel: it hides the button while the popup is open.
+  // The button is hidden while the popup is open, as the share button is while the share panel is open.
   button.hidden = true;
   popup.subscribe('show', (isShown) => {
     button.hidden = isShown;

@@ -8,16 +8,19 @@ import { PublishingUiElement, type UiTemplate } from '../ui/ui-component';
 
 export type PopupTopics = { show: [shown: boolean] };
 
-/** A menu or small dialog over the player. It opens at a button and hands the keyboard's focus back to it. */
+/**
+ * A menu or small dialog over the player. It opens from a button, and gives the keyboard's focus back to the button
+ * when it closes.
+ */
 export class PopupMenu extends PublishingUiElement<PopupTopics> {
-  /** The button that the popup was opened from. */
+  /** The button from which the popup was opened. */
   protected anchorElement: HTMLElement | null = null;
   private readonly fadeAnimation: FadeAnimation;
-  /** Active while the popup is open. */
+  /** Listeners that close the popup, such as for clicks outside. Active while the popup is open. */
   protected readonly windowListeners = this.registerDisposable(new DomListenerGroup(this));
   protected readonly playerEvents: PlayerListeners;
   private resizeKey = 0;
-  /** False as soon as the popup starts to fade out. */
+  /** True while the popup is open. False from the start of the fade that closes it. */
   private shown = true;
 
   /** A new popup counts as open. To start with a closed one, call `hide`. */
@@ -46,9 +49,12 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
     this.publish('show', shown);
   }
 
-  /** With `followResize` the frame places the popup at its anchor, now and whenever the player changes its size. */
+  /**
+   * Opens the popup from a button. With `followResize`, the popup is placed beside the button, now and whenever the
+   * player changes its size.
+   */
   showAnchored(anchor: HTMLElement | null, followResize = false): void {
-    // Called before the rest, because this hides a popup that is still fading out, which resets `anchorElement`.
+    // `show` must come first: it hides a popup that is still fading out, which resets `anchorElement`.
     this.fadeAnimation.show();
     this.anchorElement = anchor;
     if (followResize) {
@@ -59,7 +65,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
     }
     if (!anchor) return;
     anchor.setAttribute('aria-expanded', 'true');
-    // A popup that was opened by keyboard takes the focus from its button.
+    // If the popup was opened by keyboard, it gets the focus.
     if (anchor.contains(document.activeElement)) this.focus();
   }
 
@@ -78,7 +84,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
     this.setShown(true);
   }
 
-  /** Fades out. */
+  /** Closes the popup with a fade. `hide` closes it at once. */
   close(): void {
     this.endShow();
     this.fadeAnimation.hide();
@@ -90,8 +96,8 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
   }
 
   private endShow(): void {
-    // Called before `releaseAnchor`, because this lets the frame show the button again: a hidden one can't take the
-    // focus.
+    // `setShown` must come first. It tells the controls to show the button again, and only a visible button can get the
+    // focus back.
     this.setShown(false);
     this.releaseAnchor();
   }
@@ -105,7 +111,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
     this.anchorElement = null;
     if (anchor) {
       if (this.element.contains(document.activeElement)) {
-        // If the button can't take the focus, because it is hidden or gone, the player keeps it.
+        // The player gets the focus first, and keeps it if the button is hidden or removed.
         getPlayerRootElement(this.api).focus();
         anchor.focus();
       }
@@ -121,8 +127,8 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
   }
 
   /**
-   * Ignores clicks on the anchor, which closes the popup itself. The event's path is used because a clicked row may
-   * have left the page.
+   * Closes the popup after a click outside. Ignores clicks on its button, which closes the popup itself. `composedPath`
+   * is used because a click may have removed the clicked row from the page.
    */
   private handleOutsideClick(event: MouseEvent): void {
     const path = event.composedPath();

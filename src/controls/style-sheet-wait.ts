@@ -1,9 +1,14 @@
 import type { Disposable } from '../base/events/disposable';
 
-/** The player's style sheet hides this class, which shows that it is loaded. */
+/**
+ * The player's style sheet hides elements with this class. If such an element is invisible, the style sheet is loaded.
+ */
 const SHEET_PROBE = 'zvp-normal-css-loaded';
 
-/** Runs the callback once the player's style sheet is loaded: without it, controls are a heap of buttons and links. */
+/**
+ * Runs the callback once the player's style sheet is loaded. Without it, the controls would look like a heap of buttons
+ * and links.
+ */
 export function whenStyled(owner: Disposable, callback: () => void): void {
   if (isCssClassHidden(SHEET_PROBE)) {
     callback();
@@ -19,7 +24,7 @@ export function whenStyled(owner: Disposable, callback: () => void): void {
   owner.addDisposeCallback(stop);
 }
 
-/** Returns whether a loaded style sheet hides the class. */
+/** Returns whether elements with this class are hidden, which shows that a certain style sheet is loaded. */
 export function isCssClassHidden(className: string): boolean {
   const element = document.createElement('div');
   element.className = className;

@@ -6,10 +6,13 @@ import { DesktopChrome } from './desktop-chrome';
 import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
 import { isCssClassHidden, whenStyled } from './style-sheet-wait';
 
-/** A style sheet that contains the icons as images hides this class. */
+/**
+ * The style sheet that contains the icons as images hides elements with this class. So the player can tell whether it
+ * is loaded.
+ */
 const SPRITES_PROBE = 'zvp-sprite-mode-css-loaded';
 
-/** Adds the controls to a player, which may be playing already. They stay for all its videos. */
+/** Adds the controls to a player, which may already be playing. The controls stay when another video is loaded. */
 export class UxModule extends PlayerModule {
   layout: DesktopChrome | undefined;
 
@@ -30,7 +33,10 @@ export class UxModule extends PlayerModule {
     this.registerDisposable(new TaskSteps(steps, (error) => modules.onModuleError('ux', error)));
   }
 
-  /** Replaces the fallback controls with the finished ones in a single step. */
+  /**
+   * Replaces the simple controls, which were shown until now, with the finished ones, so that the viewer sees only one
+   * change.
+   */
   private useLayout(layout: DesktopChrome): void {
     const modules = getModuleManager(this.api);
     layout.start();

@@ -20,12 +20,13 @@ Object.assign(frame, {
   allow: framePermissions,
   title: 'Zuvio video player',
   src: `${serviceProtocol}://${mainWebHost}/embed/${encodeURIComponent(videoID)}?${buildQuery()}`,
-  // Notes the time for the scripting interface, which loads later and reloads a frame that stays silent.
+  // Notes when the frame has loaded. The scripting interface, which loads later, reads this: it reloads a frame that
+  // stays silent.
   onload: () => {
     frame.dataset.loadedAt = String(performance.now());
   },
 });
-// Inline frames have a gap below them, which causes scrollbars.
+// Inline frames have a gap below them, which causes scrollbars. A block has none.
 frame.style.display = 'block';
 frame.dataset.askedAt = String(performance.now());
 document.getElementById('player')!.replaceWith(frame);

@@ -9,8 +9,8 @@ import { getPageOrigin } from './widget-frame';
 import { unknownQuality } from './widget-messages';
 
 /**
- * The page waits for the player core this many times as long as everything before has taken. Usually the core takes
- * four times as long, sometimes more.
+ * The player core may take this many times as long as everything before it has taken. Only then does the page report an
+ * error. Usually the ratio is four, sometimes more.
  */
 const coreTimeRatio = 6;
 const otherError = 5;
@@ -19,10 +19,10 @@ const ended = 0;
 const playing = 1;
 const buffering = 3;
 const stopped = 5;
-/** Milliseconds. On a slow network, the player may replace its first choice of a quality within this time. */
+/** Milliseconds for which the first quality is held back on a slow network: the player may still replace it. */
 const choiceTime = 3000;
 /**
- * Pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
+ * In pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
  */
 const leastWidth = 50;
 
@@ -50,16 +50,19 @@ let isStopped = false;
 let isReady = false;
 let isSilenceTold = false;
 let hasFailed = false;
-/** Whether the player may still replace the first quality that it has reported. Undefined before that report. */
+/** Whether the player may still replace the first quality that it has reported. Undefined until it has reported one. */
 let isChoosing: boolean | undefined;
-/** Reports the last quality, once the player can't replace it any more. */
+/**
+ * Reports the player's latest quality to the app. It is only called once the player can't replace that quality any
+ * more.
+ */
 let qualityCall: BridgeCall | undefined;
 /** Calls to the app that wait until `onPlayerReady` was called, or until the app ends the measurement. */
 const waitingCalls: BridgeCall[] = [];
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
-  // Browsers make the frame available as `player`, because that is its id. This hides it.
+  // Browsers define a global `player` for the element with this id, the frame. This hides it from the app.
   player: undefined,
   onZuvioIframeAPIReady,
   onPlayerReady,
@@ -69,9 +72,9 @@ Object.assign(pageWindow, {
   stopVideo,
 });
 const frame = document.getElementById('player') as HTMLIFrameElement;
-// This makes the browser lay out the page now, while the frame is still loading.
+// Sets the frame's size now, so that the browser lays out the page while the frame is still loading.
 fitFrame();
-// Some web views get their width only after the page has loaded, and in several steps.
+// Some web views get their width only after the page has loaded, and in several steps: the frame is resized each time.
 if (Number(frame.width) < leastWidth) window.addEventListener('resize', fitFrame);
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 const serviceOrigin = `${serviceProtocol}://${mainWebHost}`;
@@ -82,7 +85,7 @@ for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
 // picture.
 const startTime = performance.now();
 let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
-// A page without an origin, such as a file, gets no messages from the frame. So it reports an error at once.
+// A page without an origin, such as a file, gets no messages from the frame. Such a page reports an error at once.
 let stopWaitingForPlayer = startPatience(reportSilence, getPageOrigin() ? PLAYER_PATIENCE : 0);
 window.addEventListener('online', reloadSilentFrame);
 const listeners = {
@@ -119,7 +122,7 @@ function onZuvioIframeAPIReady(): void {
     ...describePlayer(),
     events: listeners,
   });
-  // The page's width may have changed since the frame was created.
+  // Sets the size again, because the page's width may have changed since the frame was created.
   if (width) player.setSize(width, height);
   page.player = player;
   earlyPlayer.handOver(player);
@@ -144,7 +147,7 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
 function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = isLive(player) ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
-  // `duration` is undefined right after another video was requested.
+  // Does nothing while the duration is undefined. That is so right after another video was requested.
   if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
   waitingCalls.unshift((app) => app.onPlayerReady(duration));
@@ -152,8 +155,8 @@ function tellReady(player: HostPlayer, isPlayable = false): void {
 }
 
 /**
- * Only the service's own pages get `isLive`. In all others, a video counts as live if it is at its end, but hasn't
- * ended.
+ * Whether the video is live. Only the service's own pages get `isLive` from the player. On other pages, a video counts
+ * as live if it is at its end, but hasn't ended.
  */
 function isLive(player: HostPlayer): boolean {
   const isAtEnd = player.getCurrentTime() >= player.getDuration()! && player.getPlayerState?.() !== ended;
@@ -166,8 +169,8 @@ function tellApp(call: BridgeCall, isUrgent = false): void {
 }
 
 /**
- * On a slow network, the player may report a quality and then begin with a lower one. The app only gets the second. Until then
- * "buffering" has an unknown quality.
+ * Holds back the first quality on a slow network: the player may replace it by a lower one before it begins. The app
+ * then gets only the second quality, and "buffering" comes with an unknown one until then.
  */
 function awaitChoice(): void {
   if (isChoosing !== undefined) return;
@@ -189,12 +192,12 @@ function callApp(): void {
 
 function callBridge(call: BridgeCall): void {
   if (!page.isDravon) return;
-  // The app may use `player` during this call.
+  // Sets `player` before the call, because the app may use it there.
   page.player ??= earlyPlayer.methods;
   try {
     call(page.injectedObject!);
   } catch (error) {
-    // The error is thrown in a later task, so that the app still gets the other calls.
+    // Throws the app's error in a later task, so that the app still gets the other calls.
     setTimeout(() => {
       throw error;
     });
@@ -206,10 +209,10 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
-  // In a web view without autoplay, the player waits in this state until the viewer starts it. The app's measurement
-  // goes on.
+  // In a web view without autoplay, the player is in this state until the viewer starts it. The app isn't told, because
+  // its measurement goes on.
   if (state === stopped && !isStopped) return;
-  // The waiting calls are from before the error, and outdated.
+  // The video begins again after an error. Drops the waiting calls, which are from before that error.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
   if (state === buffering) awaitChoice();
@@ -220,7 +223,7 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
     if (!isOver) app.onPlayerStateChange(state, quality);
   };
-  // A video that was just loaded has no quality yet. This call waits for the next event, which has one.
+  // A video that was just loaded has no quality yet. This call waits until the next event, so that it can report one.
   const isEarly = state === buffering && target.getPlaybackQuality() === unknownQuality;
   if (isEarly) waitingCalls.push(tell);
   else tellApp(tell, isStopped && state === stopped);
@@ -252,7 +255,7 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
   hasFailed = true;
   qualityCall = undefined;
   console.log(`onPlayerError ${code}`);
-  // The page may have reported this error already, when the player was silent for too long.
+  // Whether the page has already reported this error, because the player was silent for too long.
   const isKnown = isSilenceTold && code === otherError;
   isSilenceTold = false;
   if (!isKnown) callBridge((app) => app.onPlayerError(code));
@@ -285,7 +288,10 @@ function onSilentFrame(): void {
   loadInterface();
 }
 
-/** The network is back: the frame's page, or its script, has probably failed. Later, the interface checks the frame. */
+/**
+ * Loads the frame again when the network is back, because the frame's page or script has probably failed. Does nothing
+ * once the scripting interface is loading: that watches the frame itself.
+ */
 function reloadSilentFrame(): void {
   if (!stopWaitingForFrame) return;
   delete frame.dataset.loadedAt;
@@ -293,9 +299,12 @@ function reloadSilentFrame(): void {
   frame.contentWindow?.location.replace(sanitizeUrl(frame.src));
 }
 
-/** The frame's first message means that its page runs, the second that its script has loaded. */
+/**
+ * Handles messages to this page. The frame's first message means that its page runs, the second that its script has
+ * loaded.
+ */
 function hearFrame(message: MessageEvent): void {
-  // The app's page may have other scripts and frames, which also send messages.
+  // Ignores the messages of other scripts and frames in the app's page.
   if (message.source !== frame.contentWindow || message.origin !== serviceOrigin) return;
   wordCount++;
   if (wordCount === 1) {

@@ -42,7 +42,9 @@ type Listeners = Record<string, Listener>;
  */
 export class AppPlayer {
   private timer = window.setTimeout(() => this.call(), callInterval);
-  /** The message with the player's first values. `values` also contains all changes since. */
+  /**
+   * The message with which the player has sent its first values. `values` has the same values with all later changes.
+   */
   private delivery: MessageEvent | undefined;
   private values: PlayerValues | undefined;
   private successor: HostPlayer | undefined;
@@ -75,7 +77,8 @@ export class AppPlayer {
   constructor(
     private readonly frame: HTMLIFrameElement,
     /**
-     * Shared with the scripting interface's player, which then also calls the listeners that the app has added here.
+     * The app's listeners. The scripting interface's player gets the same object, so it also calls listeners that the
+     * app adds here.
      */
     private readonly listeners: Listeners,
   ) {}
@@ -90,10 +93,11 @@ export class AppPlayer {
   receive(message: MessageEvent): void {
     const { event, info, id = firstWidgetId } = parseMessage<FrameMessage>(message.data) ?? {};
     if (event === initialDelivery) this.isNetworkSlow = Boolean((info as PlayerValues).isNetworkSlow);
-    // Messages with another id are for other scripts of the page.
+    // Ignores messages with another id, which are for other scripts of the page.
     if (this.successor || Number(id) !== firstWidgetId) return;
     clearTimeout(this.timer);
-    // A message without an event only means that the frame's page runs. The script that answers is still loading.
+    // A message without an event only means that the frame's page runs. Its script is still loading, so the frame is
+    // called again.
     if (!event) this.call();
     else if (event === initialDelivery) {
       this.delivery = message;
@@ -109,8 +113,8 @@ export class AppPlayer {
     this.successor = successor;
     const { delivery, values } = this;
     if (!delivery) return;
-    // The old message is sent again with new data: some browsers can't create a message whose source is a window of
-    // another site.
+    // Sends the old message again with new data. A new message isn't possible: some browsers can't create one whose
+    // source is a window of another site.
     const value = JSON.stringify({ event: initialDelivery, info: values, id: firstWidgetId });
     window.dispatchEvent(Object.defineProperty(delivery, 'data', { value }));
   }

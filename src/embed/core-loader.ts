@@ -5,7 +5,7 @@ import { hasCore } from '../base/page/core-calls';
 import { getPageGlobal } from '../base/page/page-globals';
 import { coreScripts } from './core-scripts';
 
-/** The previous release's core needs these scripts, too, but doesn't request them by itself. */
+/** Scripts that the previous release's core needs, but doesn't request by itself. */
 const oldParts = ['media', 'streaming'];
 
 /** Address of the script that contains this code. */
@@ -27,7 +27,7 @@ export function preloadCore(url: string): void {
  * as one script.
  */
 function listCoreScripts(url: string): string[] {
-  // Pages that were made for an older player have the browser fetch this very script.
+  // If the page has preloaded `base.js` itself, as pages for older players do, the core is loaded as that one script.
   const isOwnCore = url.includes(`${buildName}/base.js`) && !isPreloaded(url);
   return isOwnCore ? getNeighbours(url, coreScripts) : [url];
 }
@@ -53,8 +53,8 @@ const hasMark = (name: string) => Boolean(getPageGlobal(`zvlayers.${name}`));
 
 /** Loads all scripts at the same time, and calls back when the last one has arrived. */
 function loadAll(urls: string[], hasCome: (index: number) => boolean, onLoaded: () => void): void {
-  // The network is judged by how long this script took to load. The time since the page's start would include the wait
-  // for an early picture.
+  // Judges the network by how long this script took to load. The time since the page's start would include the wait for
+  // an early picture.
   const patience = getLargeFilePatience(performance.getEntriesByName(ownUrl)[0]?.duration);
   const missing = new Set(urls);
   urls.forEach((url, i) => {

@@ -3,9 +3,7 @@ import { PromptTimer } from '../base/timing/prompt-timer';
 import { OneShotTimer } from '../base/timing/timers';
 import { type FrameMessage, PlayerState } from './widget-messages';
 
-/**
- * Milliseconds in which the host page has to begin to listen. Once it listens, it has as long again to request events.
- */
+/** The host page has this many milliseconds to begin to listen, and then as many again to request events. */
 const patience = 1000;
 /** Milliseconds to wait for further requests of the host page before events are sent. */
 const requestGap = 10;
@@ -80,7 +78,10 @@ export class EarlyEvents extends Disposable {
   }
 }
 
-/** False if a later event has the same name, or if the event is an error and the video has played since. */
+/**
+ * Whether the event still describes the player. False if a later event has the same name, or if the event is an error
+ * and the video has played since.
+ */
 function isStillTrue({ event }: FrameMessage, index: number, messages: FrameMessage[]): boolean {
   return !messages
     .slice(index + 1)

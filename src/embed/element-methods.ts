@@ -10,7 +10,8 @@ export class ElementMethods {
   lastError: unknown;
 
   wrap(element: PlayerElement, name: string): PlayerMethod | undefined {
-    // The method is read only now: without its player, the element has its own `addEventListener` again.
+    // Reads the method only when it is wrapped: an element that has lost its player has the browser's own
+    // `addEventListener`.
     const method = element[name];
     if (typeof method !== 'function') return undefined;
     return (...args) => {
@@ -18,7 +19,7 @@ export class ElementMethods {
       try {
         return method.apply(element, args);
       } catch (error) {
-        // Errors of this method don't matter, because it runs while the page is being left.
+        // Ignores errors of this method, because it runs while the page is being left.
         if (name !== 'sendAbandonmentPing') this.report(error, name);
         return undefined;
       }
@@ -29,7 +30,7 @@ export class ElementMethods {
     try {
       (error as Error).message += ` (${method})`;
     } catch {
-      // Some errors of browsers can't be changed, and a thrown text has no message.
+      // The error keeps its message: some errors of browsers can't be changed, and a thrown text has no message.
     }
     this.lastError = error;
     logWarning(error);

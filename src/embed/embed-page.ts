@@ -22,7 +22,7 @@ import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
 
 const playingState = 1;
-/** Milliseconds to wait for the first picture once the page has loaded. */
+/** If no picture shows, the reports' script loads this many milliseconds after the page has loaded. */
 const PICTURE_PATIENCE = 5000;
 
 const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue();
@@ -30,10 +30,10 @@ const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue(
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
   private api: PlayerApi | undefined;
-  /** In the order in which they are disposed of. */
+  /** Everything that connects the player with the outside, in the order in which it is disposed of. */
   private connections: DisposableLike[] = [];
 
-  /** `startPlayer` may call `start` later, for instance after an early picture. */
+  /** `startPlayer` calls `start`, which creates the player: at once or, for instance, after an early picture. */
   constructor(private readonly startPlayer = (start: () => void) => start()) {}
 
   /** Starts the player with the page's settings. If called again, passes the current settings to the same player. */
@@ -46,7 +46,7 @@ export class EmbedPage {
     config.args ??= {};
     completeArguments(config.args);
     if (config.args.ps === 'qmz') document.body.style.background = 'transparent';
-    // A copy, because the added nonce and token are only for this video.
+    // Copies the arguments, because the nonce and the token that are added here are only for this video.
     const args = continueEarlyRequest({ ...config.args });
     if (args.autoplay) attachTwoStageToken(args);
     const api = loadPlayer(document.getElementById('player')!, { ...config, args });

@@ -2,13 +2,14 @@ import { hasOwn } from '../base/values/own-properties';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 
 interface CalledByName {
-  // Written as a method, because TypeScript then also accepts functions whose arguments have other types.
+  // Any method of the player. The type is written as a method, because TypeScript then also accepts functions whose
+  // arguments have other types.
   call(...args: unknown[]): unknown;
 }
 
 export type PlayerMethod = CalledByName['call'];
 
-/** A function, or the name of a global one, such as "a.b". The page may define that later. */
+/** A function, or the name of a global one, such as "a.b". The page may define a named function later. */
 export type ApiListener = ((value: never) => unknown) | string;
 
 /** The player as the embed page uses it. The player's own methods are there only while it is ready. */

@@ -4,7 +4,7 @@ import type { PlayerApi, PlayerMethod } from './embed-player-api';
 /** Stands in for a player in tests. */
 export class FakePlayerApi {
   readonly events = new PubSub();
-  /** The arguments of each call of `handleExternalCall`. */
+  /** The arguments of each call of `handleExternalCall`, oldest first. */
   readonly calls: unknown[][] = [];
   isReady = true;
   readonly api: PlayerApi;

@@ -21,7 +21,7 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   const { askedAt, loadedAt, hasSpoken }: FrameHistory = frame.dataset;
   if (hasSpoken) return undefined;
   let endPatience = () => {};
-  /** Each reload doubles the time until the next one. */
+  /** Multiplies all waiting times. Each reload doubles it. */
   let ratio = 1;
   let isPageAwaited = isBlank(frame);
   const rescueAfter = (delay: number) => {
@@ -56,12 +56,12 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   };
   frame.addEventListener('load', onLoad);
   window.addEventListener('message', onMessage);
-  // Browsers load a lazy frame only when the viewer scrolls near it, so it may stay silent for long.
+  // Browsers load a lazy frame only when the viewer scrolls near it. Until its "load" event, its silence doesn't count.
   if (frame.loading === 'lazy') return stop;
-  // If the frame has loaded before this script, its "load" event is missed. That of the window follows later.
+  // Also listens to the window, which fires "load" after all its frames: if the frame has loaded before this script,
+  // its own event is missed.
   window.addEventListener('load', onLoad);
-  // If the network was down, the frame's page or script has probably failed. So the frame is reloaded when the browser
-  // is online again.
+  // Reloads the frame when the browser is online again, because its page or script has probably failed.
   window.addEventListener('online', onOnline);
   const now = performance.now();
   const waitedFor = now - Number(loadedAt ?? askedAt ?? now);
@@ -69,14 +69,18 @@ export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined 
   return stop;
 }
 
-/** Whether the frame's player has to send messages to this page. If it doesn't, it may be silent and still play. */
+/**
+ * Whether the frame's player has to send messages to this page. If it doesn't have to, a silent frame may still play,
+ * and isn't reloaded.
+ */
 function mustAnswer(frame: HTMLIFrameElement): boolean {
   const { sandbox, src, srcdoc } = frame;
   const isOpen = ['allow-scripts', 'allow-same-origin'].every((right) => sandbox.contains(right));
-  // With `srcdoc`, the frame may show something else until the viewer wants to see the video.
+  // A frame with `srcdoc` doesn't have to answer: it may show something else until the viewer wants to see the video.
   if (srcdoc || !(isOpen || !frame.hasAttribute('sandbox'))) return false;
   const { host, searchParams } = new URL(src || 'about:blank');
-  // Another site may redirect the frame to a player, but this page can't know whether that sends messages.
+  // Only addresses on the service count. Another site may redirect the frame to a player, but this page can't know
+  // whether that sends messages.
   const isOnService = host === mainWebHost || host === privacyEnhancedHost;
   return isOnService && searchParams.get('enablejsapi') === '1' && searchParams.get('origin') === window.origin;
 }

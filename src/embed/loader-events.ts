@@ -4,7 +4,10 @@ import { getPageGlobal, pageWindow } from '../base/page/page-globals';
 import { runInTask } from '../base/timing/prompt-timer';
 import type { ApiListener, PlayerMethod } from './embed-player-api';
 
-/** Methods of the player's element. As the listener, they take the name of a global function. */
+/**
+ * Methods of the player's element. Their arguments are an event and the name of a global function, which the player
+ * then calls.
+ */
 export interface ElementEvents {
   addEventListener?: PlayerMethod;
   removeEventListener?: PlayerMethod;
@@ -22,10 +25,13 @@ const announcements: readonly [event: string, topic: string][] = [
  * that they don't delay the player.
  */
 export class LoaderEvents extends PubSub {
-  /** By event, the name of the global function that the player calls. */
+  /** For each event, the name of the global function that the player calls. */
   private readonly callbackNames = new Map<string, string>();
   private readonly namedListeners = new Map<string, PlayerMethod>();
-  /** Oldest first. The queue keeps the order, because browsers may mix timers that were set in different tasks. */
+  /**
+   * Events to publish, oldest first. This queue keeps their order: browsers may mix timers that were set in different
+   * tasks.
+   */
   private readonly deliveries: (() => void)[] = [];
   private source: ElementEvents | undefined;
 
@@ -36,7 +42,7 @@ export class LoaderEvents extends PubSub {
     }
   }
 
-  /** Returns the function that was subscribed. */
+  /** Returns the function that was subscribed, or undefined if `listener` isn't valid. */
   addListener(event: string, listener: ApiListener): PlayerMethod | undefined {
     const callback = this.resolveListener(listener);
     if (!callback || this.isDisposed()) return undefined;

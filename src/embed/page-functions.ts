@@ -11,7 +11,7 @@ import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page
 import { isGecko } from '../base/page/user-agent';
 import type { EmbedPage } from './embed-page';
 
-/** Milliseconds. When a page is left, Firefox nearly always aborts its script within this time. */
+/** Milliseconds. Firefox nearly always aborts the running script of a page within this time after the page was left. */
 const LEAVE_MS = 20;
 const mark = 'zv.player.embedPage_';
 
@@ -26,7 +26,7 @@ const ownGlobals: Record<string, unknown> = {
   'zv.www.watch.ads.restrictioncookie.spr': sendRestrictionPing,
 };
 
-/** Only defined if no other script of the page has defined them. */
+/** These functions are only defined if no other script of the page has defined them. */
 const sharedGlobals: Record<string, unknown> = {
   'zv.player.exports.navigate': navigate,
   'zv.util.activity.init': (watchWindow?: boolean, watchTouchMoves?: boolean) =>
@@ -37,17 +37,18 @@ const sharedGlobals: Record<string, unknown> = {
 
 /** Defines the global functions of the frame's page, and handles its "load" and "pagehide" events. */
 export function serveEmbedPage(page: EmbedPage): void {
-  // If this script was requested again, it may run twice. `writeEmbed` can't show that: older pages define it
-  // themselves.
+  // Does nothing if this script runs a second time, because it was requested again. `writeEmbed` can't show that: older
+  // pages define it themselves.
   if (getPageGlobal(mark)) return;
   setPageGlobal(mark, true);
   setPageGlobal('writeEmbed', () => page.writeEmbed());
   for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
   for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
-  // After an early picture, the page may have finished loading before this script runs.
+  // If the page has finished loading before this script runs, "load" doesn't fire any more.
   if (document.readyState === 'complete') onLoad();
   else window.addEventListener('load', wrapWithErrorLogging(onLoad), { once: true });
-  // If `persisted` is true, the browser may show the page again, with its player. "unload" doesn't fire on all pages.
+  // Ends the player when the page is left, unless `persisted` is true: the browser may then show the page again, with
+  // its player. "unload" isn't used, because it doesn't fire on all pages.
   const onHide = ({ persisted }: PageTransitionEvent) => persisted || page.unload();
   if (isGecko()) window.addEventListener('pagehide', busyWait);
   window.addEventListener('pagehide', wrapWithErrorLogging(onHide));
@@ -73,7 +74,7 @@ function navigate(...args: Parameters<CoreFunctions['navigateTo']>): boolean {
   return !args[2];
 }
 
-/** Called by the ads' script, with the address of its server. */
+/** Tells the server of the ads' script about this page. That script calls this function with its server's address. */
 function sendRestrictionPing(baseUrl: string): boolean {
   callCore('sendPing', `${baseUrl}mac_204?action_fcts=1`);
   return true;

@@ -123,7 +123,7 @@ test('at each state the host reads the quality of that state, however soon the v
   now = [1, 'large'];
   player.events.publish('onStateChange', 1);
   now = [-1, 'unknown'];
-  // The player reports each state only a moment after it has begun.
+  // The player reports each state only a moment after the state has begun.
   for (const state of [2, -1]) player.events.publish('onStateChange', state);
   const read: unknown[] = [];
   let known: unknown;
@@ -281,7 +281,7 @@ test('each script of the page that listens hears the player under its own name',
   start();
   player.events.publish('onReady', player.api);
   const takeNames = () => host.take().map(({ event, id }) => [event, id]);
-  // Scripts that measure playback may listen without an id. They read the messages for others.
+  // Scripts that measure playback may listen without an id. They read the messages that are meant for other scripts.
   host.post({ event: 'listening' });
   expect(takeNames()).toEqual([
     ['initialDelivery', undefined],

@@ -20,10 +20,13 @@ import {
 } from './widget-messages';
 import { type MessageListener, WidgetChannel } from './window-message-channel';
 
-/** The host page gets these events even if they happen before it listens: the player doesn't wait for it. */
+/**
+ * The host page gets these events even if they happen before it listens, because the player starts without waiting for
+ * the host page.
+ */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
-/** Milliseconds. A core that loads for longer means that the network is slow. */
+/** Milliseconds. If the core takes longer to load, the network counts as slow. */
 const SLOW_LOAD = 500;
 
 /** Events after which the options of the player's modules may have changed. */
@@ -34,7 +37,10 @@ export class PlayerApiRelay extends Disposable {
   private isPlayerReady = false;
   /** Whether the host page listens and has got the player's values. */
   private isDelivered = false;
-  /** Updates that are sent once the host page listens. Many pages never do, so no values are read before. */
+  /**
+   * Updates that happened before the host page listens. Their values are only read once it does, because many pages
+   * never listen.
+   */
   private readonly missedUpdates = new Set<() => void>();
   private readonly forwardedEvents = new Set<string>();
   /** Commands that wait for the player. Some host pages send them as soon as the frame has loaded. */
@@ -55,8 +61,8 @@ export class PlayerApiRelay extends Disposable {
       else this.earlyCommands.push(() => this.runCommand(method, args, origin));
     };
     this.subscribe('onReady', () => this.onPlayerReady());
-    // These listeners come before those for the host page, so that the page gets the new values before the event
-    // itself.
+    // Subscribes to updates before it subscribes for the host page, so that the page gets the new values before the
+    // event itself.
     this.subscribeToUpdates();
     for (const event of earlyEventNames) this.passOn(event);
   }
@@ -68,10 +74,11 @@ export class PlayerApiRelay extends Disposable {
 
   private onPlayerReady(): void {
     this.isPlayerReady = true;
-    // The player begins to play while it is created, when nobody can listen yet. So its first events are added now.
+    // Adds the events from the time in which the player was created: the video may have begun then, when nobody could
+    // listen yet.
     for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
     for (const command of this.earlyCommands.splice(0)) command();
-    // The values are sent a moment later, because the player's first request for media is more urgent.
+    // Sends the values a moment later, because the player's first request for media is more urgent.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }
 
@@ -87,7 +94,9 @@ export class PlayerApiRelay extends Disposable {
     return events;
   }
 
-  /** Always sends something, because the host page repeats "listening" until it gets a message. */
+  /**
+   * Answers a "listening" of the host page, which repeats it until it gets a message. So this always sends something.
+   */
   private answerListening(newcomer: MessageListener | undefined): void {
     if (this.isPlayerReady && !this.isDelivered) this.deliverAll();
     else if (this.isDelivered && newcomer) this.informNewcomer(newcomer);
@@ -122,8 +131,8 @@ export class PlayerApiRelay extends Disposable {
     this.forwardedEvents.add(event);
     this.earlyEvents.request(event);
     if (!earlyEventNames.includes(event)) this.passOn(event);
-    // If "onCaptionsTrackListChanged" has a listener, the player loads captions. A host page that wants options needs
-    // them.
+    // A host page that wants the modules' options needs those of the captions. The player loads captions only if
+    // "onCaptionsTrackListChanged" has a listener.
     if (optionEvents.includes(event)) this.subscribe('onCaptionsTrackListChanged', () => {});
   }
 
@@ -138,14 +147,14 @@ export class PlayerApiRelay extends Disposable {
   private subscribeToUpdates(): void {
     this.sendUpdatesOn('onVideoProgress', 'currentTime', [
       ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
-      // The duration of a live video grows.
+      // The duration is sent again and again, because that of a live video grows.
       ...['getProgressState', 'getDuration'],
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
     const sendOptions = () => this.sendModuleOptions();
     for (const event of optionEvents) this.updateOn(event, sendOptions);
-    // With the first quality, the player also knows the duration, and whether the video is live. After an ad, the host
-    // page still has the ad's time.
+    // At the first quality, the player also knows the duration, and whether the video is live. The current time is sent
+    // because, after an ad, the host page still has the ad's time.
     this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getCurrentTime', 'getDuration', 'getVideoData']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
     this.sendUpdatesOn('onStateChange', 'playerState', [
@@ -168,8 +177,8 @@ export class PlayerApiRelay extends Disposable {
   }
 
   /**
-   * Whether the video of this state was stopped or replaced. Then the player's current values belong to the next state,
-   * which is reported soon.
+   * Whether the video to which this state belongs was stopped or replaced. The player's current values then belong to
+   * the next state, which is reported soon.
    */
   private hasPassed(state: unknown): boolean {
     const { getPlayerState, getPlaybackQuality } = this.api;
@@ -178,8 +187,8 @@ export class PlayerApiRelay extends Disposable {
   }
 
   /**
-   * Calls `update` at each event. If the host page doesn't listen yet, `update` is called once it does, without a
-   * value.
+   * Calls `update` with the event's value at each event. Before the host page listens, nothing is called: once it does,
+   * `update` runs a single time, without a value.
    */
   private updateOn(event: string, update: (value?: unknown) => void): void {
     this.subscribe(event, (value: unknown) => {
@@ -188,7 +197,7 @@ export class PlayerApiRelay extends Disposable {
     });
   }
 
-  /** Leaves out getters that this player doesn't have. */
+  /** Returns the values of these getters, without those that this player doesn't have. */
   private readValues(getters: readonly string[]): PlayerValues {
     const values: PlayerValues = {};
     for (const getter of getters) {
@@ -224,12 +233,15 @@ export class PlayerApiRelay extends Disposable {
   }
 }
 
-/** Whether the network may be too slow for the first quality: the core took long to load, and there is no picture yet. */
+/**
+ * Whether the network may be too slow for the first quality. That is so if the core took long to load, and there is no
+ * picture yet.
+ */
 function isNetworkSlow(): boolean {
   const { readyState = 0 } = document.querySelector('video') ?? {};
   if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
   const scripts = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
-  // If only one script is late, its server was busy, and the network isn't slow.
+  // The network counts as slow only if all scripts took long. If only some did, their server was busy.
   return scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
 }
 

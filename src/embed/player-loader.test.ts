@@ -29,7 +29,7 @@ afterEach(() => {
   root.remove();
 });
 
-/** Stands in for the player script: an element with a few methods on it. */
+/** Stands in for the player script's create function: adds an element with a few methods. */
 function createStandIn(container: HTMLElement, { args, assets, attrs }: PlayerLaunchConfig): void {
   log.push(`create ${args.video_id}`);
   const element = document.createElement('div');

@@ -24,7 +24,7 @@ type CreateFunction = (root: HTMLElement, config: PlayerLaunchConfig) => Disposa
 
 /** Creates the player in an element of the page, and replaces it if a new configuration needs another one. */
 export class PlayerLoader extends Disposable {
-  /** Always the same object. While there is a player, it has the player's methods. */
+  /** The player as the page uses it: always the same object. While there is a player, it has the player's methods. */
   readonly api = {} as PlayerApi;
   private readonly loaderMethods: Pick<PlayerApi, string>;
   private readonly events: LoaderEvents;
@@ -38,9 +38,9 @@ export class PlayerLoader extends Disposable {
   /** Whether a player is being created, and doesn't have its methods yet. */
   private isCreating = false;
   private onPlayerReady: ((api: PlayerApi) => void) | undefined;
-  /** Creates the player. Called when the player's script has loaded. */
+  /** Creates the player once its script has loaded. Undefined if no script is awaited. */
   private pendingCreation: (() => void) | undefined;
-  /** The player that was created last. If an early picture shows, this player enters the page one task later. */
+  /** The player that was created last. Its element may enter the page only a task later, if an early picture shows. */
   private application: Disposable | undefined;
   /** The element of a player that was removed from the page, and may be used again. */
   private keptElement: PlayerElement | undefined;
@@ -133,10 +133,10 @@ export class PlayerLoader extends Disposable {
     if (css) loadStylesheet(css);
     const onLoaded = () => runStartStep(create);
     loadCore(js, onLoaded);
-    // If this is the page's first core, it runs the callback by itself, some milliseconds before the browser fires
-    // "load".
+    // If the page has no core yet, the core also runs the callback by itself, some milliseconds before the browser
+    // fires "load".
     if (!hasCore()) callCore('run', onLoaded);
-    // Until the new script has loaded, the old one must not create a player.
+    // Keeps the old script from creating a player until the new one has loaded.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
   }
 
@@ -145,7 +145,8 @@ export class PlayerLoader extends Disposable {
   }
 
   private createPlayer(): void {
-    // The create function destroys an earlier player in the same element, and loads the video by itself.
+    // The new player loads the video by itself, and destroys an earlier player in the same element: that can't be used
+    // again.
     this.keptElement = undefined;
     this.config.loaded = true;
     try {
@@ -169,7 +170,7 @@ export class PlayerLoader extends Disposable {
     if (this.isDisposed()) return;
     const element = this.findElement();
     if (!element || !callMethod(element, 'getApiInterface')) {
-      // The creation has failed, but the next configuration may start another one.
+      // If the creation has failed, stops waiting. The next configuration may then start another one.
       if (this.application?.isDisposed()) this.isCreating = false;
       else this.pollTimer = setGuardedTimeout(() => this.waitForApi(pollInterval), delay);
       return;
@@ -180,7 +181,8 @@ export class PlayerLoader extends Disposable {
 
   private expose(element: PlayerElement): void {
     const { args, loaded } = this.config;
-    // Nobody could listen to the player while it was created. So an error from that time is published below.
+    // Whether the video has failed while the player was created. Nobody could listen then, so the error is published
+    // below.
     const hasFailed = loaded && callMethod(element, 'isNotServable', args.video_id);
     this.reset();
     this.isReady = true;
@@ -196,7 +198,10 @@ export class PlayerLoader extends Disposable {
     if (hasFailed) this.events.publish('onError', playerFailure);
   }
 
-  /** Loads the video into a player that is used again. A new player has already loaded it. */
+  /**
+   * Loads the video into a player that is used again. Does nothing for a new player, which has loaded the video by
+   * itself.
+   */
   private startVideo(): void {
     const { args, loaded } = this.config;
     if (loaded) return;
@@ -258,7 +263,7 @@ function callMethod(element: PlayerElement, name: string, ...args: unknown[]): u
   return typeof method === 'function' ? method.apply(element, args) : undefined;
 }
 
-/** A number without a unit means pixels. */
+/** Returns the size as CSS wants it: "px" is added to a number without a unit. */
 function toCssLength(size: unknown): string {
   return Number.isNaN(Number(size)) ? String(size) : `${size}px`;
 }

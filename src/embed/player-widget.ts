@@ -33,7 +33,7 @@ type PlayerMethod = (...args: unknown[]) => unknown;
 export class Player extends Widget {
   private knownValues: PlayerValues = {};
   private apiInfo: ApiInfo = {};
-  /** Whether the frame has sent a message before. */
+  /** Whether the frame has already sent a message. */
   private hasAnswer = false;
 
   constructor(elementOrId: Element | string, options?: WidgetOptions) {
@@ -70,7 +70,8 @@ export class Player extends Widget {
     this.forgetValues();
     for (const name of values?.apiInterface ?? []) this.addMethod(name);
     Object.assign(this.knownValues, values);
-    // The frame may have loaded a new page, which doesn't know the earlier requests.
+    // If these aren't the frame's first values, it has probably loaded a new page, which doesn't know the earlier
+    // requests.
     if (this.hasAnswer) this.repeatEventRequests();
   }
 

@@ -77,7 +77,7 @@ test('only the parent page, its frames and the page that opened it are heard', (
   const openers: FakeParentPage[] = [new FakeParentPage(), new FakeParentPage()];
   Object.defineProperty(parentPage.window, 'opener', { value: openers[0].window });
   Object.defineProperty(openers[0].window, 'opener', { value: openers[1].window });
-  // Two pages can be each other's opener.
+  // Makes the two windows each other's opener, which can happen and mustn't cause an endless loop.
   Object.defineProperty(openers[1].window, 'opener', { value: parentPage.window });
 
   const post = (source: Window, origin = parentPage.origin) => {

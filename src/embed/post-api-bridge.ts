@@ -25,7 +25,8 @@ const takePlayerVars = /* @__PURE__ */ takeRequest((data) => data);
 const takePlaylist = /* @__PURE__ */ takeRequest(normalizePlaylistLoadArgs);
 
 /**
- * Turn the named values of a command into the arguments of the player's method. Methods that aren't listed get none.
+ * For each command, a function that turns its named values into the arguments of the player's method. Commands that
+ * aren't listed have no arguments.
  */
 const argumentBuilders: ReadonlyMap<string, ArgumentBuilder> = /* @__PURE__ */ new Map([
   ['loadVideoById', takeVideo],
@@ -54,7 +55,7 @@ const answeredCommands: readonly string[] = [
   ...['getVideoUrl', 'getVideoEmbedCode', 'getPlaylist', 'getPlaylistIndex', 'getOptions', 'getOption'],
 ];
 
-/** Names under which the values of events are sent. All others are called "value". */
+/** For each event, the name under which its value is sent. The values of all other events are called "value". */
 const eventValueNames: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
   ['onStateChange', 'playerState'],
   ['onPlaybackQualityChange', 'playbackQuality'],
@@ -64,7 +65,7 @@ const eventValueNames: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
 
 /** Lets the parent page control the player by the messages of `post-api.ts`. */
 export class PlayerApiBridge extends Disposable {
-  /** Listeners on the player, by the event that the parent page has requested. */
+  /** For each event that the parent page has requested, the listener on the player. */
   private readonly forwarders = new Map<string, ApiListener>();
 
   constructor(
@@ -79,7 +80,7 @@ export class PlayerApiBridge extends Disposable {
   }
 
   private send(command: string, data?: NamedValues): void {
-    // The player may deliver an event even after this object was disposed.
+    // Sends nothing once this object is disposed. The player may still deliver an event after that.
     if (!this.isDisposed()) this.channel.send(command, data);
   }
 

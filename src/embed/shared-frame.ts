@@ -9,8 +9,8 @@ interface FrameWidget {
 }
 
 /**
- * A widget that is added later gets the last message of each of these kinds. They contain the player's values and
- * state.
+ * The last message of each of these kinds is kept for widgets that are added later. They contain the player's values
+ * and state.
  */
 const basicEvents: readonly string[] = [
   ...[initialDelivery, 'onReady', apiInfoDelivery],
@@ -23,12 +23,12 @@ const basicEvents: readonly string[] = [
  */
 export class SharedFrame {
   readonly connection: WidgetConnection | undefined;
-  /** Ends the watch over a silent frame. Called when the frame is removed. */
+  /** Ends the watch that reloads a silent frame. Called when the frame is removed. */
   stopWatching: (() => void) | undefined;
   private readonly widgets = new Set<FrameWidget>();
   /** Widgets that still have to get the earlier messages. */
   private readonly newcomers = new Set<FrameWidget>();
-  /** The last value of each of the `basicEvents`. Updates are merged into it. */
+  /** For each of the `basicEvents`, its last value. Later updates are merged into it. */
   private readonly basics = new Map<string, unknown>();
 
   constructor(
@@ -45,8 +45,8 @@ export class SharedFrame {
   }
 
   /**
-   * Returns the frame that already has a widget for this element. Pages may still pass the element that the frame has
-   * replaced.
+   * Returns the frame that already has a widget for this element. The element may also be the one that the frame has
+   * replaced, which pages may still pass.
    */
   static find(element: Element): SharedFrame | undefined {
     return [...frames].find(
@@ -57,7 +57,7 @@ export class SharedFrame {
   add(widget: FrameWidget): void {
     this.widgets.add(widget);
     this.newcomers.add(widget);
-    // The new widget gets the messages in a later task, so that the page can add its listeners before.
+    // Sends the earlier messages to the new widget in a later task, so that the page can add its listeners before.
     setGuardedTimeout(() => this.informNewcomers());
   }
 
@@ -82,7 +82,7 @@ export class SharedFrame {
 
   private remember({ event = '', info }: Partial<FrameMessage>): void {
     if (event === initialDelivery) this.basics.clear();
-    // Once the video plays, an earlier error is outdated.
+    // The video plays, so an earlier error is outdated.
     if (event === 'onStateChange' && info === PlayerState.PLAYING) this.basics.delete('onError');
     const basic = event === infoDelivery ? initialDelivery : event;
     if (!basicEvents.includes(basic)) return;

@@ -6,7 +6,7 @@ import type { WidgetOptions } from './widget-host-config';
 type AttributeReader = (name: string) => string | undefined;
 
 interface TagScanner {
-  /** With "player", the scanner finds elements with the tag "zv:player" or the class "zv-player". */
+  /** "player" for players. The scanner then finds elements with the tag "zv:player" or the class "zv-player". */
   kind: string;
   createWidget(element: Element, read: AttributeReader): void;
 }
@@ -51,7 +51,10 @@ function createReader(element: Element): AttributeReader {
   return (name) => getDataAttribute(element, name);
 }
 
-/** A size that isn't set is left out, because undefined would replace the widget's default. */
+/**
+ * Returns the options that the element's attributes set. Leaves out a size that isn't set, because undefined would
+ * replace the widget's default.
+ */
 function readVideoOptions(read: AttributeReader): WidgetOptions {
   const options: WidgetOptions = { videoId: read('videoid') };
   for (const name of ['width', 'height'] as const) {

@@ -2,7 +2,7 @@ import { getStoredValue, setStoredValue } from '../base/storage/stored-values';
 import { hasOwn } from '../base/values/own-properties';
 
 const storageKey = 'zv-player-two-stage-token';
-/** Seconds. */
+/** Stored tokens are kept for this many seconds. */
 const lifetime = 300;
 
 interface VideoRequest {
@@ -16,7 +16,10 @@ export function readTwoStageTokens(): unknown {
   return getStoredValue(storageKey);
 }
 
-/** A rough check that needs little code. It may also return true for a token that has expired. */
+/**
+ * Whether a token may be stored for the video. This check needs little code, so it may also return true for a token
+ * that has expired.
+ */
 export function mayHaveToken(videoId: unknown): boolean {
   try {
     return [sessionStorage, localStorage].some((storage) => storage.getItem(storageKey)?.includes(String(videoId)));

@@ -6,7 +6,7 @@ import type { ApiListener, PlayerApi } from './embed-player-api';
 
 /** Logs which elements of the player the viewer sees and clicks, and on which screen of the service. */
 export class VisualElementHandlers extends Disposable {
-  /** By the id that the player has given them, oldest first. */
+  /** The player's elements by the id that the player has given them, oldest first. */
   private readonly elements = new Map<string, VisualElement>();
   private lastCounter = 0;
 

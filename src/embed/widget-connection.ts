@@ -11,7 +11,10 @@ import {
   widgetChannelName,
 } from './widget-messages';
 
-/** Milliseconds. The first delays are short, because the page should get the player's events as soon as it plays. */
+/**
+ * Milliseconds before the frame is called a second time. The first delays are short, because the page should get the
+ * player's events as soon as it plays.
+ */
 const firstPollDelay = 50;
 const longestPollDelay = 250;
 const pollDelayGrowth = 1.1;
@@ -20,8 +23,8 @@ const pollDelayGrowth = 1.1;
 export class WidgetConnection extends Disposable {
   private ready = false;
   /**
-   * Whether the frame has another window than the one that answered. This is a function, because pages that go through
-   * all properties of their players would fail at a window of another site.
+   * Whether the frame has another window than the one that answered. This is a function and not the window itself: some
+   * pages go through all properties of their players, and would fail at a window of another site.
    */
   private isMoved = () => false;
   /** Address of the page whose player has answered last. */
@@ -39,15 +42,16 @@ export class WidgetConnection extends Disposable {
     this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);
     this.startPolling();
     connections.set(String(widgetId), this);
-    // Each connection adds this listener, but browsers keep it only once.
+    // Adds the same listener for each connection. Browsers keep it only once.
     window.addEventListener('message', routeMessage);
-    // The frame may have loaded before this script, and may soon be too busy to answer.
+    // Calls the frame without waiting for its "load" event: it may have loaded before this script, and may soon be too
+    // busy to answer.
     this.callFrame();
   }
 
   sendCommand(func: string, args: unknown[]): void {
     const message: HostMessage = { event: 'command', func, args, id: this.widgetId, channel: widgetChannelName };
-    // A frame that was moved or got a new address loads a new page. Commands wait until that answers.
+    // If the frame was moved or got a new address, it loads a new page. Commands wait until that page answers.
     if (this.ready && (this.isMoved() || this.isLeaving())) {
       this.ready = false;
       this.startPolling();
@@ -60,11 +64,11 @@ export class WidgetConnection extends Disposable {
     const { config, frame } = this;
     if (!config.isFrameOrigin(origin)) return;
     if (/^https:/.test(origin)) config.isSecure = true;
-    // Each page sends this delivery first, and only once.
+    // Each page in the frame sends this delivery first, and only once. So it tells which page answers now.
     if (message.event === initialDelivery) this.pageUrl = getPageUrl(frame);
-    // After the frame has changed its page, the old page's last messages can still arrive.
+    // Ignores the old page's last messages, which can still arrive after the frame got a new address.
     if (source && source === frame.contentWindow && !this.isLeaving()) {
-      // The frame's "load" event may have started the polling again after the first delivery.
+      // Stops the calls, which the frame's "load" event may have started again after the first delivery.
       this.stopPolling();
       this.ready = true;
       this.isMoved = () => frame.contentWindow !== null && frame.contentWindow !== source;
@@ -101,8 +105,8 @@ export class WidgetConnection extends Disposable {
 
   private callFrame(): void {
     const { frame, widgetId: id } = this;
-    // The message contains no secrets, so it is sent to any origin. If it were only for the service's, each message to
-    // another page, such as the browser's own for a blocked frame, would cause a warning.
+    // Sends "listening" to any origin, because it contains no secrets. If it were only for the service's, each message
+    // to another page, such as the browser's own for a blocked frame, would cause a warning.
     if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName }, '*');
   }
 

@@ -65,8 +65,8 @@ export function buildThumbnailParams(config: WidgetHostConfig): EmbedParams {
 }
 
 /**
- * Returns the origin by which the frame identifies this page. A page from `srcdoc` has that of the page around it.
- * Files have none.
+ * Returns the origin by which the frame identifies this page. For a page from `srcdoc`, that is the origin of the page
+ * around it. Returns undefined for a file.
  */
 export function getPageOrigin(): string | undefined {
   if (location.host) return `${location.protocol}//${location.host}`;
@@ -85,7 +85,10 @@ export function buildMessagingParams(widgetId: number): EmbedParams {
   };
 }
 
-/** Writes 0 and false as values. In other addresses of the player, such a parameter has only its name. */
+/**
+ * Returns the parameters as a query. 0 and false are written as values: other functions for addresses write only the
+ * name of such a parameter.
+ */
 function serializeParams(params: EmbedParams): string {
   const pairs: string[] = [];
   for (const key of Object.keys(params)) {
@@ -99,7 +102,10 @@ function serializeParams(params: EmbedParams): string {
   return pairs.join('&');
 }
 
-/** The host page chooses the id. It is encoded, so that it can't lead to another page of the service. */
+/**
+ * Returns the embed page's address. The host page chooses the video's id, so that is encoded: it can't lead to another
+ * page of the service.
+ */
 function getEmbedUrl(config: WidgetHostConfig): string {
   return `${config.getOption('host')}/embed/${encodeURIComponent(config.getOption('videoId') ?? '')}`;
 }

@@ -6,7 +6,10 @@ export const widgetChannelName = 'widget';
 /** The id that the scripting interface gives the first widget of a page. */
 export const firstWidgetId = 1;
 
-/** From the host page to the frame: "listening" until the frame answers, then calls of player methods. */
+/**
+ * A message from the host page to the frame. The host page sends "listening" until the frame answers, and then calls of
+ * player methods.
+ */
 export interface HostMessage {
   event: 'listening' | 'command';
   /** Only with "command": the player method and its arguments. */
@@ -16,7 +19,7 @@ export interface HostMessage {
   channel: string;
 }
 
-/** From the frame to the host page. */
+/** A message from the frame to the host page. */
 export interface FrameMessage {
   /**
    * Name of a delivery such as `initialDelivery`, "onReady", or the name of a player event that the host page has
@@ -25,7 +28,7 @@ export interface FrameMessage {
   event: string;
   /** The delivered values, or the event's value. Null if there is none. */
   info: unknown;
-  /** Id of the widget to which the frame belongs. Missing until the frame knows it. */
+  /** Id of the widget to which the frame belongs. Undefined until the frame knows it. */
   id?: number | string;
   channel?: string;
 }
@@ -42,7 +45,7 @@ export const apiInfoDelivery = 'apiInfoDelivery';
 /** The values of "onStateChange". */
 export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
 
-/** Reported as the quality while the video's formats aren't known, or if it has none. */
+/** The quality that is reported while the video's formats aren't known, or if it has none. */
 export const unknownQuality = 'unknown';
 
 /**
@@ -55,7 +58,7 @@ export interface PlayerValues {
   currentTime?: number;
   duration?: number;
   playbackRate?: number;
-  /** Only the app's page reads this. */
+  /** Whether the network may be too slow for the first quality. Only the phone app's page reads this. */
   isNetworkSlow?: boolean;
   /** When the values were read, in seconds of the frame's clock. */
   currentTimeLastUpdated_?: number;
@@ -82,7 +85,9 @@ export function isLoadMethod(method: string): boolean {
   return /^(cue|load)/.test(method) && method !== 'loadModule';
 }
 
-/** Returns undefined for anything but a JSON object: a window gets messages from all kinds of scripts. */
+/**
+ * Returns the message, or undefined if `data` isn't a JSON object: a window gets messages from all kinds of scripts.
+ */
 export function parseMessage<Message>(data: unknown): Partial<Message> | undefined {
   if (typeof data !== 'string') return undefined;
   try {

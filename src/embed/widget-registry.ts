@@ -7,7 +7,7 @@ export interface WidgetEvent {
 }
 
 interface RegisteredWidget {
-  /** The first part of topics: "player" in "player.onStateChange". */
+  /** The widget's kind. Its name is the first part of topics: "player" in "player.onStateChange". */
   readonly kind: { name: string };
   requestEvent(name: string): void;
 }

@@ -58,7 +58,7 @@ export class Widget {
     frame.remove(this);
   }
 
-  /** Resizes the frame. The player in it adapts by itself. */
+  /** Resizes the frame. The player in it adapts to the new size by itself. */
   setSize(width: number | string, height: number | string): this {
     if (this.frame) Object.assign(this.frame.element, { width, height });
     return this;

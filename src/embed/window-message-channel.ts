@@ -6,14 +6,14 @@ import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } 
 
 const anyOrigin = '*';
 
-/** If more scripts than this listen, the others are ignored. */
+/** At most this many scripts can listen. Later ones are ignored. */
 const maxListeners = 10;
 
 export type CommandHandler = (method: string, args: unknown[], origin: string) => void;
 
 /**
- * A script of the host page that listens to the frame. Messages are sent to it with its id. Scripts without an id read
- * those for others.
+ * A script of the host page that listens to the frame. Its id is added to each message for it. Scripts without an id
+ * read the messages for other scripts.
  */
 export interface MessageListener {
   readonly window: Window;
@@ -26,8 +26,8 @@ export interface MessageListener {
  */
 export class WindowMessageChannel extends Disposable {
   /**
-   * If `isEnforced` is set, only messages with this id are accepted. It comes from the page's settings or from the
-   * first "listening".
+   * The id of the widget with which messages are exchanged, from the page's settings or the first "listening". With
+   * `isEnforced`, messages with another id are ignored.
    */
   sessionId: string | number | undefined;
   /** Whether messages for another session or channel are ignored. */
@@ -35,7 +35,7 @@ export class WindowMessageChannel extends Disposable {
   /** Called for each "listening". `newcomer` is its sender, if it hasn't listened before. */
   onListening: ((newcomer?: MessageListener) => void) | undefined;
   onCommand: CommandHandler | undefined;
-  /** If this is undefined, all commands are allowed. */
+  /** The names of the commands that the other side may call. If this is undefined, all are allowed. */
   allowedCommands: readonly string[] | undefined;
   private readonly listeners: MessageListener[] = [];
   private postOrigin = anyOrigin;
@@ -48,7 +48,7 @@ export class WindowMessageChannel extends Disposable {
     this.registerDisposable(new DomListenerGroup(this)).listen(window, 'message', this.receive);
   }
 
-  /** Whether a "listening" has arrived. */
+  /** Whether a script of the host page has sent "listening". */
   isConnected(): boolean {
     return this.listeners.length > 0;
   }
@@ -77,7 +77,8 @@ export class WindowMessageChannel extends Disposable {
   }
 
   private answerListening({ id }: Partial<HostMessage>, origin: string, source: Window): void {
-    // "null" means that the window has no origin, as in a sandboxed frame. No message can be addressed to that.
+    // The origin "null" stands for a window without one, as in a sandboxed frame. No message can be addressed to it, so
+    // the expected origin stays.
     if (origin !== 'null') this.expectedOrigin = this.postOrigin = origin;
     this.sessionId ??= id;
     this.onListening?.(this.addListener(source, id));
@@ -86,7 +87,7 @@ export class WindowMessageChannel extends Disposable {
   private addListener(window: Window, id: string | number | undefined): MessageListener | undefined {
     const { listeners } = this;
     const ownListeners = listeners.filter((listener) => listener.window === window);
-    // The ids 1 and "1" are the same.
+    // The sender already listens under this id. The ids 1 and "1" are the same.
     if (ownListeners.some((listener) => id === undefined || String(listener.id) === String(id))) return undefined;
     const nameless = ownListeners.find((listener) => listener.id === undefined);
     if (nameless) nameless.id = id;

@@ -72,7 +72,7 @@ const mpd =
 <Representation id="137" bandwidth="8000" width="640" height="360"><BaseURL>https://a.zuviovideo.com/</BaseURL>
 </Representation></AdaptationSet></Period></MPD>`);
 
-/** Returns the same numbers in each run, so that a failing case can be repeated. */
+/** Returns a random number function. It gives the same numbers in each run, so that a failing case can be repeated. */
 function makeRandom(seed: number): (limit: number) => number {
   let state = seed;
   return (limit) => {
@@ -132,7 +132,10 @@ function readAsMpd(data: Uint8Array): void {
   manifest.dispose();
 }
 
-/** Milliseconds of the fastest of several tries. A busy machine slows down one of them, a real fault all. */
+/**
+ * Returns how many milliseconds the fastest of several tries has taken. A busy machine slows down one of them, a real
+ * fault slows down all.
+ */
 function measureFastest(read: () => void): number {
   let fastest = Infinity;
   for (let tries = 0; tries < 5 && fastest > MAX_MS; tries++) {

@@ -1,6 +1,6 @@
 export const PLACEHOLDER_FAMILY = 'f';
 
-/** The itags of each codec family. */
+/** The itags of each codec family. An itag is the service's number for a kind of file. */
 const itagsByFamily: Readonly<Record<string, string>> = {
   [PLACEHOLDER_FAMILY]: '0',
   h: '133 134 135 136 137 138 160 264 266 298 299 304 305',
@@ -28,7 +28,7 @@ const itagsByFamily: Readonly<Record<string, string>> = {
 
 let codecFamilyByItag: Map<string, string> | undefined;
 
-/** Returns an empty text for an unknown itag. */
+/** Returns the letters of the itag's codec family. Empty for an unknown itag. */
 export function getCodecFamily(itag: string): string {
   if (!codecFamilyByItag) {
     codecFamilyByItag = new Map();

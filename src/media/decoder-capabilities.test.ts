@@ -8,7 +8,7 @@ const H264 = 'video/mp4; codecs="avc1.640028"';
 const makeVideo = (width: number, height: number, id = '137', mimeType = H264, eotf = '') =>
   new MediaFormat(id, mimeType, { video: new VideoInfo(width, height, { fps: 30, eotf }), byteRate: 562500 });
 
-/** Fakes a platform that refuses bad values of the given attributes, but accepts them for all others. */
+/** Fakes a platform that checks the values of the given attributes. For all other attributes, it accepts any value. */
 function honour(...attributes: string[]) {
   const bad = /; (\w+)=(99999|9999|99|2000000000|catavision)$/;
   return vi.spyOn(MediaSource, 'isTypeSupported').mockImplementation((type) => {

@@ -4,7 +4,7 @@ import type { FormatSet } from './format-set';
 import { getItag, isHdrVideo, isVp9HdrFormat, type MediaFormat } from './media-format';
 import { isMimeTypeSupported } from './mime-support';
 
-/** The part of the player's experiments that is used here. */
+/** The methods of the player's experiments that this file uses. */
 export interface CapabilityExperiments {
   isEnabled(name: string): boolean;
 }
@@ -24,11 +24,11 @@ interface CodecAttributeProbe {
   readonly isAudio?: boolean;
   readonly valid: AttributeValue;
   readonly invalid: AttributeValue;
-  /** The format's value of this attribute; empty, 0 or undefined if unknown. */
+  /** Returns the format's value of this attribute. Empty, 0 or undefined if unknown. */
   readonly valueOf: (format: MediaFormat) => AttributeValue | undefined;
 }
 
-/** Values that show whether the platform checks an attribute: then it accepts `valid`, but not `invalid`. */
+/** Values that show whether the platform checks an attribute. If it does, it accepts `valid` and refuses `invalid`. */
 const codecAttributeProbes: readonly CodecAttributeProbe[] = [
   { name: 'width', valid: 640, invalid: 99999, valueOf: ({ video }) => video?.width },
   { name: 'height', valid: 360, invalid: 99999, valueOf: ({ video }) => video?.height },
@@ -39,12 +39,16 @@ const codecAttributeProbes: readonly CodecAttributeProbe[] = [
 ];
 
 /**
- * Tells which formats this device can decode. Asking the platform is slow, so its behaviour is cached per attribute.
+ * Tells which formats this device can decode. Asking the platform is slow, so this class remembers for each attribute
+ * whether the platform checks it.
  */
 export class DecoderCapabilities {
   private readonly receiver = getPageGlobal<ReceiverPlatform>('cast.receiver.platform');
   private readonly isReceiver = Boolean(this.receiver?.canDisplayType);
-  /** Upper limits for formats, from streaming receivers that can't be asked about a single type. */
+  /**
+   * The largest values that the device can decode. Only some streaming receivers tell them, those that can't be asked
+   * about a single type. Null on all other devices.
+   */
   private readonly receiverLimits: AttributeLimits | null;
   private readonly answers: Partial<Record<CodecAttribute, boolean>> = {};
 
@@ -111,7 +115,7 @@ export class DecoderCapabilities {
     return this.isTypeSupportedByDevice(preferred) ? preferred : other;
   }
 
-  /** Whether the platform refuses high bitrates although it can play them: then bitrates aren't checked. */
+  /** Whether the platform refuses high bitrates although it can play them. If so, bitrates aren't checked. */
   private hasBadBitrates(): boolean {
     const acceptsBitrate = (bitrate: number) =>
       this.isTypeSupportedByDevice(`video/webm; codecs="vp9"; width=3840; height=2160; bitrate=${bitrate}`);
@@ -134,7 +138,7 @@ export async function probeSmoothDecoding(formatSet: FormatSet): Promise<FormatS
       formats[index].isSmooth = answer.smooth;
     });
   } catch {
-    // If the platform can't tell, `isSmooth` stays null.
+    // The platform can't tell, so `isSmooth` stays null.
   }
   return formatSet;
 }

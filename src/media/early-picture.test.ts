@@ -4,7 +4,7 @@ import type { MediaSourceBuffer } from './source-buffers';
 
 const address = 'https://r1.media.test/videoplayback?expire=1&itag=137&lmt=5&signature=a&cpn=n&range=0-299';
 
-/** Creates an early picture: the first `appended` bytes of a file, of which 100 are headers. */
+/** Creates an early picture whose buffer has the first `appended` bytes of a file. 100 of them are headers. */
 function beginPicture(appended = 200) {
   const calls: string[] = [];
   const buffer = Object.assign(new EventTarget(), {
@@ -22,7 +22,7 @@ function beginPicture(appended = 200) {
   return { calls, ...picture };
 }
 
-/** Appends bytes whose values are their positions in the file. */
+/** Appends the bytes from `start` to `end` of a file. Each byte's value is its position there. */
 function append(buffer: Pick<MediaSourceBuffer, 'append'>, start: number, end: number, formatId = '137'): void {
   const bytes = Uint8Array.from({ length: end - start }, (_, i) => start + i);
   buffer.append(bytes, !start, { formatId, position: start });

@@ -5,7 +5,10 @@ import { clearGuardedTimeout, setGuardedTimeout } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
 import { type FilePlace, SourceBufferWrapper } from './source-buffers';
 
-/** Events that the element may have fired before the player listened, each with the `readyState` that it leads to. */
+/**
+ * The element may have fired these events before the player listened. Each has fired if the element has reached the
+ * `readyState` beside it.
+ */
 const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadstart', 0],
   ['durationchange', 1],
@@ -13,11 +16,17 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadeddata', 2],
   ['canplay', 3],
 ];
-/** Milliseconds to wait for the answer to the page's request before the player sends one of its own. */
+/**
+ * Milliseconds since the page has sent its request. If there is no answer by then, the player sends a request of its
+ * own.
+ */
 const PATIENCE = 1000;
-/** The player waits at least this long: the answer may be there, but the page was too busy to handle it. */
+/**
+ * The player waits at least this many milliseconds: the answer may have arrived while the page was too busy to handle
+ * it.
+ */
 const LEAST_PATIENCE = 200;
-/** Milliseconds that the page's request gets after the player's own was refused. */
+/** If the player's own request was refused, the page's request gets this many milliseconds more. */
 const LAST_PATIENCE = 5000;
 const globalName = 'zv.player.earlyPicture_';
 /**
@@ -28,11 +37,11 @@ const namingParameters = ['cpn', 'itag', 'xtags', 'lmt', 'range'];
 
 /** A media request that the page has sent before the player has loaded. */
 export interface EarlyMediaRequest {
-  /** In milliseconds, as returned by `nowMs`. */
+  /** When the request was sent, in milliseconds, as returned by `nowMs`. */
   readonly sentTime: number;
   /** Whether the answer has begun to arrive. */
   hasCome?: boolean;
-  /** When the whole answer had arrived, in milliseconds. */
+  /** When the whole answer had arrived, in milliseconds, as returned by `nowMs`. */
   endTime?: number;
   /** Whether the request has failed, so that the player must send its own. */
   isRefused?: boolean;
@@ -40,7 +49,7 @@ export interface EarlyMediaRequest {
 
 export type BodyReader = Pick<ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>, 'read' | 'cancel'>;
 
-/** The members of a `Response` that readers of media use. */
+/** Those members of a `Response` that the readers of media use. */
 export interface MediaAnswer extends Pick<Response, 'ok' | 'status' | 'headers'> {
   readonly body: { getReader(): BodyReader } | null;
 }
@@ -49,13 +58,13 @@ export interface EarlyAnswer extends EarlyMediaRequest {
   readonly response: Promise<MediaAnswer>;
 }
 
-/** A source buffer that has the beginning of a file already. */
+/** A source buffer that already has the beginning of a file. */
 export interface BegunFile {
   readonly buffer: SourceBuffer;
   readonly formatId: string;
   /** How many bytes of the file have been appended. */
   appended: number;
-  /** Bytes of init segment and index together. The media begins after them. */
+  /** How many bytes the headers (init segment and index) have. The media begins after them. */
   readonly headerBytes: number;
 }
 
@@ -66,7 +75,7 @@ export interface EarlyPicture {
   readonly mediaSource: MediaSource;
   /** The answers to the page's requests, by address. The player takes them if it requests the same media. */
   readonly answers: Map<string, EarlyAnswer>;
-  /** The file of the picture, then that of the sound. */
+  /** First the file of the picture, then that of the sound. */
   readonly files: readonly BegunFile[];
   /** Cancels the answers that nobody has taken. Resolves when no more data is being appended. */
   end(): Promise<unknown>;
@@ -77,20 +86,25 @@ export function setEarlyPicture(picture: EarlyPicture | undefined): void {
 }
 
 const getEarlyPicture = () => getPageGlobal<EarlyPicture>(globalName);
-/** True until the player plays something, or the picture is dropped. */
+/**
+ * Whether there is an early picture. False once the player has started to play something, or the picture was dropped.
+ */
 export const hasEarlyPicture = () => Boolean(getEarlyPicture());
 
 /**
- * Runs one step of the player's start. If a picture shows already, the step gets a task of its own, so that a slow
- * phone can react to the viewer in between. Without a picture that would only delay it, and in a hidden page a timer
- * takes a second.
+ * Runs one step of the player's start. If an early picture shows, the step runs in a task of its own, so that a slow
+ * phone can react to the viewer in between. If not, or if the page is hidden, the step runs at once: a task of its own
+ * would only delay it.
  */
 export function runStartStep(step: () => void): void {
   if (hasEarlyPicture() && !document.hidden) setGuardedTimeout(step, 0);
   else step();
 }
 
-/** Hands the page's element over to the player, and removes it from the page: the player puts it elsewhere. */
+/**
+ * Returns the page's element, and removes it from the page, because the player inserts it elsewhere. Undefined if there
+ * is none, or if it was already taken.
+ */
 export function takeEarlyElement(): HTMLVideoElement | undefined {
   const picture = getEarlyPicture();
   if (!picture || picture.isElementTaken) return undefined;
@@ -100,10 +114,7 @@ export function takeEarlyElement(): HTMLVideoElement | undefined {
   return picture.element;
 }
 
-/**
- * Removes an early picture that turned out to be of no use. If the player has the element already, only the download
- * ends.
- */
+/** Ends an early picture that can't be used. If the player already has the element, only the download ends. */
 export function dropEarlyPicture(): void {
   const picture = getEarlyPicture();
   if (!picture) return;
@@ -117,9 +128,9 @@ export function dropEarlyPicture(): void {
 }
 
 /**
- * Returns the page's answer if it is for the same media. `onOther` is called when another request brings the media:
- * without an argument for a new request, or with the early one if that is faster after all. `onOther` returns whether
- * the answer is still wanted.
+ * Returns the answer to the page's early request if that was for the same media. If another request has to bring the
+ * media, calls `onOther`: without an argument when a new request is sent, and with the early one if that is faster
+ * after all. `onOther` returns whether the answer is still wanted.
  */
 export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) => boolean): EarlyAnswer | undefined {
   const { answers } = getEarlyPicture() ?? {};
@@ -133,9 +144,10 @@ export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) =>
 }
 
 /**
- * If the early answer is late or has failed, requests the media at the player's own address: the page's may have
- * expired, or lead to a busy server. The first good answer counts. If the new request is refused, the early one gets some more
- * time. After that the player gets the refusal, and asks another server.
+ * Returns the answer to the early request. If it is late or the request has failed, also requests the media at the
+ * player's own address: the page's address may have expired, or lead to a busy server. The first good answer counts. If
+ * the new request is refused, the early one gets some more time. After that, the player gets the refusal, and asks
+ * another server.
  */
 function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: EarlyAnswer) => boolean) {
   return new Promise<MediaAnswer>((resolve) => {
@@ -179,7 +191,7 @@ function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: Ea
   });
 }
 
-/** Returns the identifying parameters of an address. They may also be in its path. */
+/** Returns the parameters that identify the media of an address. They are in its query or in its path. */
 const nameMedia = (url: string) =>
   namingParameters.map((name) => new RegExp(`[?&/]${name}[=/]([^&/]*)`).exec(url)?.[1]).join();
 
@@ -193,13 +205,13 @@ export function takeEarlyMediaSource(element: HTMLMediaElement): MediaSourceWrap
   setEarlyPicture(undefined);
   const isWanted = picture.element === element && !picture.answers.size && picture.files.length > 0;
   const hasEnded = picture.end();
-  // The player uses another element, which this one would cover.
+  // The player uses another element. Removes this one, which would cover it.
   if (!picture.isElementTaken) picture.element.remove();
   if (!isWanted || picture.mediaSource.readyState !== 'open') return undefined;
   return new BegunMediaSource(picture, hasEnded);
 }
 
-/** The page's media source. Its source buffers exist already, with the first media. */
+/** The page's media source. Its source buffers already exist, and have the first media. */
 class BegunMediaSource extends MediaSourceWrapper {
   constructor(
     private readonly picture: EarlyPicture,
@@ -224,12 +236,15 @@ class BegunMediaSource extends MediaSourceWrapper {
 }
 
 /**
- * Skips the bytes of a file that are in the buffer already: if the beginning of a picture is appended again, browsers
+ * Skips those bytes of a file that the buffer already has: if the beginning of a picture is appended again, browsers
  * drop the rest of it, even while it plays.
  */
 class BegunSourceBuffer extends SourceBufferWrapper {
   override readonly begunFormatId = this.file.formatId;
-  /** Position in the file where the next append has to begin; NaN after any other append. */
+  /**
+   * Position in the file at which the next append has to begin, so that known bytes are skipped. NaN after any other
+   * append.
+   */
   private next = 0;
 
   constructor(
@@ -242,12 +257,15 @@ class BegunSourceBuffer extends SourceBufferWrapper {
   override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, place?: FilePlace): void {
     const { appended, buffer, formatId, headerBytes } = this.file;
     const position = place?.formatId === formatId ? place.position : Number.NaN;
-    // If the headers are incomplete, the whole file is appended again.
+    // Whether the data continues the file. If the buffer has only a part of the headers, the whole file is appended
+    // again.
     const goesOn = position === this.next && appended >= headerBytes;
     const known = goesOn ? Math.max(0, appended - position) : 0;
-    // The buffer may end in the middle of a frame, which other media can't continue.
+    // Resets the buffer before it gets other media: it may end in the middle of a frame, which other media can't
+    // continue.
     if (!goesOn && this.next >= 0) this.abort();
-    // Throws if the buffer is full. The caller then appends the same data again later.
+    // Appends the bytes that the buffer doesn't have. Throws if it is full: the caller then appends the same data again
+    // later.
     if (known < data.length) super.append(data.subarray(known));
     else runInTask(() => buffer.dispatchEvent(new Event('updateend')));
     if (goesOn) this.next = isInitSegment ? headerBytes : position + data.length;
@@ -255,7 +273,7 @@ class BegunSourceBuffer extends SourceBufferWrapper {
 
   override abort(): void {
     this.next = Number.NaN;
-    // Browsers refuse `abort` when all media has been appended, and nothing is left to abort.
+    // Once all media has been appended, browsers refuse `abort`. It isn't needed then.
     if (this.mediaSource.readyState !== 'ended') super.abort();
   }
 }

@@ -1,14 +1,14 @@
 import { AudioTrack } from './language-tracks';
 import type { MediaFormat } from './media-format';
 
-/** The formats chosen for one video on this device, best first. */
+/** The formats that were chosen for one video on this device, best first. */
 export class FormatSet {
-  /** One for each audio format that names its track. */
+  /** The audio tracks that the viewer can choose. Each audio format that names its track has one. */
   readonly audioTracks: AudioTrack[] = [];
-  /** Whether this set is the `fallback` of another one. */
+  /** Whether this set is used instead of another one whose formats weren't available. */
   isLastResort = false;
 
-  /** `fallback` holds the formats to use if the chosen ones turn out to be unavailable. */
+  /** `fallback` has the formats that are used if the chosen ones turn out to be unavailable. */
   constructor(
     readonly videoInfos: MediaFormat[],
     readonly audioInfos: MediaFormat[] = [],
@@ -23,7 +23,7 @@ export class FormatSet {
     }
   }
 
-  /** Whether audio and video are streamed apart. */
+  /** Whether picture and sound are separate streams. */
   isAdaptive(): boolean {
     return this.audioInfos.length > 0;
   }

@@ -6,7 +6,7 @@ import { MediaUrl } from './media-url';
 import { canPlayTypeWithFallbacks, getSharedVideoElement } from './mime-support';
 import { type QualityName, qualityOrder } from './quality-names';
 
-/** Describes one stream in the video's arguments. */
+/** The description of one stream in the video's arguments. */
 export type StreamEntry = Readonly<Record<string, unknown>>;
 
 export function readEntryText(entry: StreamEntry, key: string): string {
@@ -14,7 +14,7 @@ export function readEntryText(entry: StreamEntry, key: string): string {
   return value ? String(value) : '';
 }
 
-/** The part of the player's configuration that is used here. */
+/** The methods of the player's configuration that this file uses. */
 export interface FormatSourceConfig {
   rejectsUrlFormatSources(isAd: boolean): boolean;
 }
@@ -90,7 +90,7 @@ export class HlsFormatSource extends FormatSource {
     return this.handle;
   }
 
-  /** Takes effect with the next call of `getSourceUrlHandle`. */
+  /** Chooses an audio track. This has an effect only once `getSourceUrlHandle` is called again. */
   selectAudioTrack(trackId: string): void {
     this.builder.selectedAudioTrackId = trackId;
     this.handle = null;
@@ -106,7 +106,7 @@ export function createProgressiveFormatSources(
   const sources: FormatSource[] = [];
   for (const entry of entries) {
     const address = readEntryText(entry, 'url');
-    // Skips an untrusted address, which would throw later, during playback.
+    // Skips an untrusted address, because it would throw during playback.
     if (!address || !isTrustedStreamUrl(address, true)) continue;
     const url = new MediaUrl(address);
     for (const name of Object.keys(extraParameters)) url.set(name, extraParameters[name]);
@@ -129,7 +129,7 @@ function createProgressiveFormat(entry: StreamEntry): MediaFormat {
   );
 }
 
-/** Sources for media outside the service. Only their type is known. */
+/** Creates sources for media outside the service. Only the type of such media is known. */
 export function createPlainUrlFormatSources(entries: readonly StreamEntry[]): PlainUrlFormatSource[] {
   return entries
     .filter((entry) => entry.url)
@@ -139,7 +139,7 @@ export function createPlainUrlFormatSources(entries: readonly StreamEntry[]): Pl
     });
 }
 
-/** One playable source for each quality, best first. Rejects if there is none. */
+/** Returns one playable source for each quality, best first. Rejects if there is none, or if `refuse` is set. */
 export function selectPlayableFormatSources(
   sources: readonly FormatSource[],
   refuse: boolean,

@@ -22,18 +22,18 @@ export interface HlsVariant {
   readonly itag: string;
   readonly url: string;
   readonly codecs: string;
-  /** Audio variants have no width. Absent numbers are NaN. */
+  /** In pixels. Audio variants have no width. Each number here is NaN if the service's list doesn't contain it. */
   readonly width: number;
   readonly height: number;
   readonly fps: number;
   /** Bits per second. */
   readonly bitrate: number;
-  /** Itag of the audio that belongs to this video variant. */
+  /** Itag of the audio variant that belongs to this video variant. */
   readonly audioItag: string | null;
   readonly languageInfo: LanguageInfo | null;
 }
 
-/** The part of the player's configuration that is used here. */
+/** The members of the player's configuration that this file uses. */
 export interface HlsConfig extends FormatSourceConfig {
   readonly experiments: { isEnabled(name: string): boolean; getNumber(name: string): number };
 }
@@ -43,7 +43,7 @@ export function parseHlsVariants(entries: readonly StreamEntry[]): Map<string, H
   const variants = new Map<string, HlsVariant[]>();
   for (const entry of entries) {
     const variant = parseHlsVariant(entry);
-    // A line break would let the address add lines of its own to the playlist.
+    // Skips an address with a line break: it could add lines of its own to the playlist.
     if (/[\r\n]/.test(variant.url)) continue;
     const known = variants.get(variant.itag);
     if (known) known.push(variant);
@@ -69,9 +69,9 @@ function parseHlsVariant(entry: StreamEntry): HlsVariant {
   };
 }
 
-/** Writes an HLS master playlist, because the service only lists the variants. */
+/** Writes an HLS master playlist. The service doesn't provide one: it only lists the variants. */
 export class HlsPlaylistBuilder implements PlaylistBuilder {
-  /** The track that the viewer has chosen. If empty, the default track plays. */
+  /** Id of the track that the viewer has chosen. If this is empty, the default track plays. */
   selectedAudioTrackId = '';
   private readonly initialBitrate: number;
   private readonly hasDefaultTrack: boolean;
@@ -100,8 +100,8 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
   }
 
   /**
-   * Browsers start with the first variant: so the best one within the initial bitrate comes first, then the lower ones,
-   * then the higher ones.
+   * Sorts the variants for browsers, which start with the first one. The best one within the initial bitrate comes
+   * first, then the lower ones, then the higher ones.
    */
   private sortVariantsAroundBitrate(): void {
     const fits = (variant: HlsVariant) => variant.bitrate <= this.initialBitrate;
@@ -112,8 +112,8 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
   }
 
   /**
-   * The audio variants of one track: of the chosen one, else of the default one, else of the first. Variants that name
-   * no track are included.
+   * Returns the audio variants of one track: the chosen one or, if there is none, the default track or the first one.
+   * Also returns variants that name no track.
    */
   private getAudioGroups(): HlsVariant[] {
     const find = (matches: (track: LanguageInfo) => boolean) =>
@@ -123,7 +123,10 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     return this.audioVariants.filter(({ languageInfo }) => !languageInfo || languageInfo.id === track?.id);
   }
 
-  /** The audio for a video variant: its own, or the first there is. With `pairAllAudio`, all audio variants. */
+  /**
+   * Returns the audio for a video variant: the one that belongs to it, or the first one if that is missing. With
+   * `pairAllAudio`, returns all audio variants.
+   */
   private getAudioFor(video: HlsVariant, audioGroups: readonly HlsVariant[]): (HlsVariant | undefined)[] {
     const byItag = new Map(audioGroups.map((audio): [string, HlsVariant] => [audio.itag, audio]));
     if (this.pairAllAudio && byItag.size) {
@@ -162,7 +165,10 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
   }
 }
 
-/** A quoted value can't hold quotes or line breaks: they would start attributes or lines of their own. */
+/**
+ * Returns the value in quotes. Removes quotes and line breaks from it, which would start attributes or lines of their
+ * own.
+ */
 function quote(value: string): string {
   return `"${value.replace(/["\r\n]/g, '')}"`;
 }
@@ -194,7 +200,7 @@ export function createHlsFormatSource(
   );
 }
 
-/** One source for each video variant, and one with which the browser chooses among all. */
+/** Creates a source for each video variant, and one with which the browser chooses among all variants. */
 export function buildHlsFormatSources(
   config: HlsConfig,
   isAd: boolean,
@@ -227,7 +233,7 @@ export function buildHlsFormatSources(
   return selectPlayableFormatSources(sources, config.rejectsUrlFormatSources(isAd));
 }
 
-/** Leaves out video that is too small or whose audio is missing. */
+/** Separates audio from video. Leaves out video that is too small or whose audio is missing. */
 function splitVariants(variants: Map<string, HlsVariant[]>, minHeight: number) {
   const audio: HlsVariant[] = [];
   const video: HlsVariant[] = [];

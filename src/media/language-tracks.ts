@@ -1,6 +1,6 @@
 import { translateMessage } from '../base/page/message-table';
 
-/** Name and id of an audio track. Host pages get it through the player's API, and call its getters. */
+/** Name and id of an audio track. Host pages get this object through the player's API, and call its getters. */
 export class LanguageInfo {
   constructor(
     readonly name: string,
@@ -30,7 +30,7 @@ export class AudioTrack {
   captionTracks: CaptionTrack[] = [];
   defaultCaptionTrack: CaptionTrack | null = null;
   forcedCaptionTrack: CaptionTrack | null = null;
-  /** The captions that the viewer chose while this audio track was playing. */
+  /** The captions that the viewer has chosen while this audio track was playing. */
   chosenCaptionTrack: CaptionTrack | null = null;
   captionVisibility = 'UNKNOWN';
 
@@ -83,7 +83,7 @@ const textOf = (value: unknown) => String(value ?? null);
 export type CaptionFormat = number | 'vtt';
 
 export interface CaptionTrackArgs {
-  /** Comma-separated numbers of the available formats. */
+  /** The numbers of the available formats, separated by commas. */
   formats?: string;
   format?: number | string;
   languageCode?: string;
@@ -104,7 +104,7 @@ export class CaptionTrack {
   readonly format: CaptionFormat;
   readonly languageCode: string;
   readonly languageName: string | undefined;
-  /** "asr" marks automatic captions. */
+  /** The kind of captions. "asr" means that they were made automatically. */
   readonly kind: string;
   readonly name: string | undefined;
   readonly id: string | undefined;
@@ -141,7 +141,9 @@ export class CaptionTrack {
     return new CaptionTrack({ ...this.args, translationLanguage });
   }
 
-  /** Language of the shown text: that of the translation, if there is one. */
+  /**
+   * Language of the text that the viewer sees. For a translation, that is the language into which it was translated.
+   */
   get effectiveLanguageCode(): string {
     return this.translationLanguage?.languageCode ?? this.languageCode;
   }
@@ -162,19 +164,19 @@ export class CaptionTrack {
     return text;
   }
 
-  /** Serves as the track's id. */
+  /** Returns a text that is also used as the track's id. */
   toString(): string {
     return `${this.languageCode}: ${this.getCaptionDisplayName()} - ${this.vssId}`;
   }
 }
 
-/** Returns `format`. Only 1, the simplest format, is replaced by the highest available one. */
+/** Returns `format`. But instead of 1, the simplest format, returns the highest available one. */
 function chooseCaptionFormat(format: number, formats: string): number {
   if (format !== 1) return format;
   return formats.split(',').reduce((best, entry) => Math.max(best, parseInt(entry, 10) || 0), 1);
 }
 
-/** Describes the captions in a text stream of a manifest. */
+/** Describes the captions that a manifest has as a stream of text. */
 export class CaptionStreamInfo {
   constructor(
     readonly displayName: string,

@@ -15,7 +15,7 @@ export const StereoLayout = { NONE: 0, LEFT_RIGHT: 1, TOP_BOTTOM: 2 } as const;
 
 export const ContainerType = { UNKNOWN: 0, MP4: 1, WEBM: 2, FLV: 3, VTT: 4 } as const;
 
-/** Stream type of the segments that the server makes on the fly. */
+/** Stream type of video whose segments the server makes on request. */
 export const OTF_STREAM_TYPE = 3;
 
 export interface VideoInfoOptions {
@@ -31,10 +31,10 @@ export interface VideoInfoOptions {
   streamType?: number;
 }
 
-/** Video properties of one format. */
+/** What is known about the picture of one format. */
 export class VideoInfo {
   readonly quality: QualityName;
-  /** Nominal height of the quality. The picture's own height may differ. */
+  /** The height that the quality's name stands for, such as 720. The picture's own height may differ. */
   readonly qualityHeight: number;
   readonly qualityLabel: string;
   readonly fps: number;
@@ -70,7 +70,10 @@ function normaliseProjection(projection?: number, stereo?: number): number {
   return isTopBottom ? ProjectionType.EQUIRECTANGULAR_3D_TOP_BOTTOM : projection || ProjectionType.UNKNOWN;
 }
 
-/** The layout of flat video. Spherical video gets none, because its projection type includes the layout. */
+/**
+ * Returns how flat video contains the pictures for both eyes. For spherical video, the projection type tells that, so
+ * this returns `NONE`.
+ */
 function normaliseStereoLayout(projection: number = ProjectionType.UNKNOWN, stereo?: number): number {
   const isFlat = projection === ProjectionType.UNKNOWN || projection === ProjectionType.RECTANGULAR;
   return (isFlat && stereo) || StereoLayout.NONE;
@@ -99,7 +102,10 @@ export function isHdrVideo(video: VideoInfo): boolean {
   return video.eotf === 'smpte2084' || video.eotf === 'arib-std-b67';
 }
 
-/** Audio properties of one format; 0 means unknown. All three are 0 for muxed and HLS formats. */
+/**
+ * What is known about the sound of one format. 0 means unknown. For HLS, and for files with picture and sound, all
+ * three are 0.
+ */
 export class AudioInfo {
   constructor(
     readonly sampleRate = 0,
@@ -112,14 +118,17 @@ export interface MediaFormatOptions {
   audio?: AudioInfo | null;
   video?: VideoInfo | null;
   languageInfo?: LanguageInfo | null;
-  /** Declared bytes per second. If missing, the average is used, or else an estimate. */
+  /** Bytes per second, as the format declares them. If this is missing, `averageByteRate` or an estimate is used. */
   byteRate?: number;
   /** Bytes per second over the whole stream. */
   averageByteRate?: number;
   captionTrack?: CaptionStreamInfo | null;
 }
 
-/** Estimated bytes per second, if a format declares none: of sound, and of each pixel of a picture. */
+/**
+ * Bytes per second of sound, and of each pixel of a picture. Used to estimate the byte rate of a format that declares
+ * none.
+ */
 const USUAL_SOUND_RATE = 16_000;
 const USUAL_PIXEL_RATE = 0.25;
 
@@ -129,7 +138,10 @@ function getUsualByteRate({ audio, video }: MediaFormatOptions): number {
   return audio ? USUAL_SOUND_RATE : 0;
 }
 
-/** Describes one stream that the player can play, such as the picture in 720p. All code shares the same object. */
+/**
+ * Describes one stream that the player can play, such as the picture in 720p. All code shares the same object for a
+ * stream.
+ */
 export class MediaFormat {
   readonly containerType: number;
   readonly audio: AudioInfo | null;
@@ -139,7 +151,7 @@ export class MediaFormat {
   readonly averageByteRate: number;
   readonly captionTrack: CaptionStreamInfo | null;
   readonly codecFamily: string;
-  /** Whether the device decodes the format smoothly; null until it has been asked. */
+  /** Whether the device decodes the format smoothly. Null if the browser hasn't told. */
   isSmooth: boolean | null = null;
 
   constructor(
@@ -165,7 +177,7 @@ function containerTypeOf(mimeType: string): number {
   return mimeType.includes('/vtt') ? ContainerType.VTT : ContainerType.UNKNOWN;
 }
 
-/** The id without the extra tags that may follow it. */
+/** Returns the format's id without the extra tags that may follow the itag. */
 export function getItag(format: { readonly id: string }): string {
   return format.id.split(';', 1)[0];
 }
@@ -174,7 +186,7 @@ export function isMp4Format(format: MediaFormat): boolean {
   return format.containerType === ContainerType.MP4;
 }
 
-/** Whether the format only replaces a missing picture or sound, so that there is nothing to fetch. */
+/** Whether the format stands for a missing picture or sound. There is nothing to request for it. */
 export function isPlaceholderFormat(format: MediaFormat): boolean {
   return format.codecFamily === PLACEHOLDER_FAMILY;
 }
@@ -197,7 +209,7 @@ export function isAudioMimeType(mimeType: string): boolean {
   return containsAny(mimeType, ['opus', 'vorbis', 'mp4a']);
 }
 
-/** Servers write codecs in short ("vp9") or in full ("vp09.00.31.08"). */
+/** Whether the type contains a video codec. Servers write codecs in short ("vp9") or in full ("vp09.00.31.08"). */
 export function isVideoMimeType(mimeType: string): boolean {
   return /vp0?[89]|avc[13]|av0?1/.test(mimeType);
 }
@@ -213,7 +225,10 @@ export interface PlainFormatOptions {
   isAcceleratedUiEnabled?: boolean;
 }
 
-/** Format of a stream that is played whole from one URL. Only its type and the name of its quality are known. */
+/**
+ * Creates the format of a stream that is played as a whole from one address. Only its type and the name of its quality
+ * are known.
+ */
 export function createFormatFromMimeType(
   type: string,
   qualityName: string | undefined,
@@ -231,7 +246,10 @@ export function createFormatFromMimeType(
   return new MediaFormat(itag, decodePercentEscapes(type.replace(/&quot;/g, '"')), { audio: new AudioInfo(), video });
 }
 
-/** Reads each escape as one character code, not as UTF-8; malformed escapes stay as they are. */
+/**
+ * Decodes percent escapes. Each stands for one character code, not for a byte of UTF-8. Malformed escapes stay as they
+ * are.
+ */
 function decodePercentEscapes(text: string): string {
   return text.replace(/%(?:u([\da-f]{4})|([\da-f]{2}))/gi, (_, unit?: string, code?: string) =>
     String.fromCharCode(parseInt((unit ?? code)!, 16)),

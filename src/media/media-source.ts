@@ -4,18 +4,18 @@ import { getMediaSourceClass, hasMediaSourceTypeCheck } from './mime-support';
 import { PrefixedMediaSource, type PrefixedSourceElement } from './prefixed-media-source';
 import { BufferFeature, FakeSourceBuffer, type MediaSourceBuffer, SourceBufferWrapper } from './source-buffers';
 
-/** MIME type of the placeholder format, which replaces a missing picture or sound. */
+/** MIME type of the placeholder format, which stands for a missing picture or sound. */
 const PLACEHOLDER_MIME_TYPE = 'fakesb';
 
 export type PlatformMediaSource = MediaSource | PrefixedMediaSource;
 
-/** A source address for a media element. The element disposes it when it gets another one. */
+/** The address of a media element's source. The element disposes this object when it gets another source. */
 export class SourceUrlHandle {
   private disposed = false;
 
   constructor(
     readonly url: string,
-    /** Whether the address stands for an object in memory, and has to be revoked. */
+    /** Whether the address stands for an object in memory. If so, it is revoked at the end, which frees the object. */
     readonly isObjectUrl = false,
   ) {}
 
@@ -30,19 +30,19 @@ export class SourceUrlHandle {
     try {
       URL.revokeObjectURL(this.url);
     } catch {
-      // The address of a `PrefixedMediaSource` can't be revoked.
+      // Ignores the error: the address of a `PrefixedMediaSource` can't be revoked.
     }
   }
 }
 
-/** The best media source that the platform offers for the element. */
+/** Creates the best media source that the browser offers for the element. */
 export function createPlatformMediaSource(element: HTMLMediaElement): PlatformMediaSource {
   const { WebKitMediaSource } = window as typeof window & { WebKitMediaSource?: typeof MediaSource };
   const MediaSourceClass = getMediaSourceClass() ?? WebKitMediaSource;
   return MediaSourceClass ? new MediaSourceClass() : new PrefixedMediaSource(element as PrefixedSourceElement);
 }
 
-/** A media source with its address and its two buffers. Disposes itself when the media source closes. */
+/** A media source with its address and its two buffers. Disposed automatically when the media source closes. */
 export class MediaSourceWrapper extends Disposable {
   readonly sourceUrl: SourceUrlHandle;
   audioBuffer: MediaSourceBuffer | null = null;
@@ -65,8 +65,8 @@ export class MediaSourceWrapper extends Disposable {
   }
 
   /**
-   * Calls `callback` when the media source is open, but never within this call. A newer callback replaces a waiting
-   * one.
+   * Calls `callback` when the media source is open, but never before this method has returned. If another callback is
+   * waiting, replaces it.
    */
   whenMediaSourceOpen(callback: (wrapper: MediaSourceWrapper) => void): void {
     if (this.isMediaSourceOpen()) Promise.resolve(this).then(callback);
@@ -78,7 +78,7 @@ export class MediaSourceWrapper extends Disposable {
     return new SourceBufferWrapper(isPlaceholder ? new FakeSourceBuffer() : this.mediaSource.addSourceBuffer(mimeType));
   }
 
-  /** Sets the duration, unless buffered media reaches further, as after a rounded length. */
+  /** Sets the duration. If buffered media reaches further, as after a rounded length, the old duration stays. */
   setDuration(seconds: number): void {
     try {
       this.mediaSource.duration = seconds;
@@ -95,7 +95,7 @@ export class MediaSourceWrapper extends Disposable {
     return this.readState('closed') === 'closed';
   }
 
-  /** Whether a `ManagedMediaSource` wants no media for now, which saves battery. */
+  /** Whether the browser wants no media for now, which saves battery. Only a `ManagedMediaSource` ever does so. */
   isRestWanted(): boolean {
     return (this.mediaSource as { streaming?: boolean }).streaming === false;
   }

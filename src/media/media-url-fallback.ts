@@ -5,20 +5,21 @@ import type { MediaUrl } from './media-url';
 const MAX_PAUSE = 5000;
 
 /**
- * The primary and the fallback address of one representation, with the number of its failures. A redirect may replace
- * either address.
+ * The two addresses of one stream, and how many requests to them have failed. A redirect may replace either address.
  */
 export class MediaUrlFallback {
-  /** The original primary address, without redirects and request parameters. */
+  /** The original `primary` address, without redirects and request parameters. */
   pristine: MediaUrl;
   fallback: MediaUrl | null = null;
-  /** Failed requests since the last successful one. */
+  /** How many requests in a row have failed. */
   failureCount = 0;
   /** Whether the last failure happened at the fallback address. */
   hasFallbackFailed = false;
-  /** When the last request was sent, in milliseconds. */
+  /** When the last request was sent, in milliseconds, as returned by `nowMs`. */
   lastRequestTime = 0;
-  /** No request is sent before this time, in milliseconds, because the media doesn't exist yet. */
+  /**
+   * The media doesn't exist before this time, in milliseconds, as returned by `nowMs`. So no request is sent before it.
+   */
   availableTime = 0;
 
   constructor(public primary: MediaUrl) {
@@ -30,7 +31,10 @@ export class MediaUrlFallback {
     return this.fallback;
   }
 
-  /** Whether the next request may be sent. The first retry comes at once, later ones after growing pauses. */
+  /**
+   * Whether the next request may be sent. After one failure, that is at once. After further failures, there is a pause,
+   * which grows each time.
+   */
   isBackoffOver(): boolean {
     const now = nowMs();
     if (now < this.availableTime) return false;
@@ -38,9 +42,7 @@ export class MediaUrlFallback {
     return this.lastRequestTime + Math.min(MAX_PAUSE, 1000 * 1.6 ** (this.failureCount - 1)) < now;
   }
 
-  /**
-   * Counts a failed request. Also drops redirects of its address, because the next request may be redirected elsewhere.
-   */
+  /** Counts a failed request, and drops the redirect of its address: the next request may be redirected elsewhere. */
   countFailure(url: MediaUrl | undefined): void {
     this.failureCount++;
     this.hasFallbackFailed = !!url && url === this.fallback;

@@ -14,12 +14,12 @@ type UrlParameter = [key: string, value: string];
 
 let inlineFallbackHosts = false;
 
-/** From now on, a media address that names its own fallback host is moved there if it fails. */
+/** Some media addresses name a second host of their own. From now on, such an address is moved there if it fails. */
 export function useInlineFallbackHost(enabled = true): void {
   inlineFallbackHosts = enabled;
 }
 
-/** Reads "key/value/key/value". */
+/** Reads parameters from a path such as "key/value/key/value". */
 export function parsePathPairs(text: string): UrlParameter[] {
   const pieces = text.replace(/^\//, '').split('/');
   const pairs: UrlParameter[] = [];
@@ -29,7 +29,7 @@ export function parsePathPairs(text: string): UrlParameter[] {
   return pairs;
 }
 
-/** Reads "key=value&key=value". Nothing is decoded. */
+/** Reads parameters from a query such as "key=value&key=value". Nothing is decoded. */
 export function parseQueryPairs(text: string): UrlParameter[] {
   const pairs: UrlParameter[] = [];
   for (const piece of text.split('&')) {
@@ -41,19 +41,20 @@ export function parseQueryPairs(text: string): UrlParameter[] {
 }
 
 /**
- * Turns the parameter "cmo" with the value "a=1" into "cmo=a" with the value "1", so that one address can have several.
+ * Turns the parameter "cmo" with the value "a=1" into "cmo=a" with the value "1". So an address can have several such
+ * parameters.
  */
 function expandCompoundKey(key: string, value: string): UrlParameter {
   const pair = key === 'cmo' && /^(.*?)(?:=|%3D)([\s\S]*)$/i.exec(value);
   return pair ? [`cmo=${pair[1]}`, pair[2]] : [key, value];
 }
 
-/** One media address. Parsed when first read, because most are never requested. */
+/** The address of some media. It is parsed when it is first read, because most addresses are never requested. */
 export class MediaUrl {
   private scheme = '';
   private host = '';
   private path = '';
-  /** Null marks a removed parameter, which is never written. */
+  /** The parameters by name. Null means that a parameter was removed: it is never written. */
   private parameters = new Map<string, string | null>();
   private cachedText = '';
 
@@ -65,7 +66,7 @@ export class MediaUrl {
     this.cachedText = '';
   }
 
-  /** Null when the parameter is absent, removed or empty. */
+  /** Returns the parameter's value. Null if it is missing, removed or empty. */
   get(key: string): string | null {
     this.parseMediaUrl();
     return this.parameters.get(key) || null;
@@ -97,7 +98,7 @@ export class MediaUrl {
     return copy;
   }
 
-  /** Throws for an address outside the trusted hosts. */
+  /** Parses the address, if that hasn't happened yet. Throws if its host isn't trusted. */
   parseMediaUrl(): void {
     const text = this.pendingText;
     if (!text) return;
@@ -124,7 +125,7 @@ export class MediaUrl {
     this.cachedText = '';
   }
 
-  /** The address of the same stream on another host, for when this one fails. */
+  /** Returns the address of the same stream on another host. Used when this address fails. */
   makeFallbackUrl(): MediaUrl {
     this.parseMediaUrl();
     if (this.path !== MEDIA_PATH) {
@@ -144,7 +145,7 @@ export class MediaUrl {
     return url;
   }
 
-  /** The host of the second media server that the address names; null if it names none. */
+  /** Returns the host of the second media server that the address names. Null if it names none. */
   private getInlineFallbackHost(): string | null {
     const number = this.get('fvip');
     const node = this.get('mn')?.split(/,|%2C/i)[1];
@@ -156,7 +157,7 @@ export class MediaUrl {
     if (/r[1-9]/.test(this.host) && isUnderDomain(this.host, legacyCacheDomain)) return this.writeWithHost(mainWebHost);
     const url = this.toUrlString();
     const pageUrl = moveUrlToPageHost(url);
-    // On a page outside the service the old address stays, because that page's host has no media.
+    // Returns the old address on a page outside the service, because that page's host has no media.
     return isTrustedStreamUrl(pageUrl) ? pageUrl : url;
   }
 
@@ -170,7 +171,7 @@ export class MediaUrl {
   }
 }
 
-/** Separates the fixed start of a media or manifest path from the "/key/value" parameters after it. */
+/** Splits the path of a media or manifest address into its fixed start and the "/key/value" parameters after that. */
 function splitPath(path: string): [path: string, pairs: string] {
   if (path.startsWith(MEDIA_PATH)) return [MEDIA_PATH, path.slice(MEDIA_PATH.length)];
   if (!path.startsWith(MANIFEST_PATH)) return [path, ''];

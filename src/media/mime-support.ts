@@ -15,20 +15,20 @@ const BASELINE_MP4 = 'video/mp4; codecs="avc1.42001E, mp4a.40.2"';
 const AAC_MP4 = 'audio/mp4; codecs="mp4a.40.2"';
 const H264_MP4 = 'video/mp4; codecs="avc1.4d401f"';
 
-/** A device that can play none of these types can't play any video. */
+/** If a device can play none of these types, it can't play any video. */
 export const basicPlayableTypes = {
   withDisplay: [BASELINE_MP4, 'video/webm; codecs="vp8.0, vorbis"'],
   withoutDisplay: [AAC_MP4],
 } as const;
 
-/** A hidden element for questions about the browser's abilities, shared by all players of the page. */
+/** Returns a hidden element that tells what the browser can play. All players of the page share it. */
 export function getSharedVideoElement(): HTMLVideoElement {
   return adoptPageGlobal('zv.player.utils.videoElement_', () => document.createElement('video'));
 }
 
 interface MediaSourceClasses {
   MediaSource?: typeof MediaSource;
-  /** The only kind that iPhones have. It tells when it wants media, and may remove buffered media. */
+  /** iPhones have only this class. Its objects tell when they want media, and may remove buffered media. */
   ManagedMediaSource?: typeof MediaSource;
 }
 
@@ -50,11 +50,11 @@ export function isMimeTypeSupported(mimeType: string): boolean {
   if (mimeType.includes('opus') && isOldForOpus()) return false;
   if (hasMediaSourceTypeCheck()) return getMediaSourceClass()!.isTypeSupported(mimeType);
   if (mimeType.includes('webm') && !isPlayStation4()) return false;
-  // Old browsers deny plain AAC although they play it, so they are asked about H.264 instead.
+  // Old browsers say that they can't play plain AAC, although they do. So they are asked about H.264 instead.
   return Boolean(getSharedVideoElement().canPlayType(mimeType === AAC_MP4 ? H264_MP4 : mimeType));
 }
 
-/** Whether the browser is known to play the type although it denies that. */
+/** Whether the browser is known to play the type although it says that it can't. */
 function isKnownPlayable(mimeType: string): boolean {
   if (isIos()) return mimeType === HLS_MIME_TYPE;
   if (dravonVersion() === 2.2) return mimeType === BASELINE_MP4;
@@ -77,7 +77,7 @@ export function isLivePlaybackSupported(): boolean {
   return canPlayTypeWithFallbacks(getSharedVideoElement(), HLS_MIME_TYPE) || isMediaSourceAvailable();
 }
 
-/** Whether `muted` has an effect: some devices leave the volume to their hardware keys. */
+/** Whether setting `muted` has an effect. It has none on devices that leave the volume to their hardware keys. */
 export function isMuteSupported(): boolean {
   try {
     const element = getSharedVideoElement();

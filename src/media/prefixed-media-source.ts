@@ -1,7 +1,7 @@
 import type { PlatformSourceBuffer } from './source-buffers';
 import { createTimeRanges } from './time-ranges';
 
-/** A media element of old browsers that takes media by its own methods, without a `MediaSource`. */
+/** A media element of old browsers. It has no `MediaSource`, but takes media by methods of its own. */
 export interface PrefixedSourceElement extends HTMLMediaElement {
   readonly webkitMediaSourceURL: string;
   readonly webkitSourceState: number;
@@ -19,7 +19,7 @@ export interface PrefixedSourceElement extends HTMLMediaElement {
   webkitSourceEndOfStream(status: number): void;
 }
 
-/** Gives such an old element the interface of a `MediaSource`. */
+/** Gives an old element without a `MediaSource` the interface of one. */
 export class PrefixedMediaSource {
   readonly sourceBuffers: PrefixedSourceBuffer[] = [];
   readonly activeSourceBuffers = this.sourceBuffers;

@@ -2,17 +2,17 @@ import type { MediaFormat } from './media-format';
 import { isQualityName, type QualityName, qualityHeights } from './quality-names';
 
 /**
- * Why a constraint was set, as reported with every change of the video format: p no reason, s stored preference, r
- * player size, o device, d default caps, c quality forced by the video, m asked for through the API, a automatic again,
- * b stalls, e low engagement, v background, u chosen by the server, i first choice.
+ * Why a constraint was set. Reported with every change of the video format: p no reason, s stored preference, r player
+ * size, o device, d default caps, c quality forced by the video, m requested through the API, a automatic again, b
+ * stalls, e low engagement, v background, u chosen by the server, i first choice.
  */
 export type QualityReason = 'p' | 's' | 'r' | 'o' | 'd' | 'c' | 'm' | 'a' | 'b' | 'e' | 'v' | 'u' | 'i';
 
-/** Allowed range of picture heights. 0 means no bound. Never changed once made. */
+/** The allowed range of picture heights. 0 means no limit. These objects are never changed. */
 export interface QualityConstraint {
   readonly minHeight: number;
   readonly maxHeight: number;
-  /** Whether it overrides others when constraints are combined. */
+  /** Whether this constraint replaces others when they are combined. */
   readonly forced: boolean;
   readonly reason: QualityReason;
 }
@@ -26,7 +26,7 @@ export const unconstrainedQualityConstraint: QualityConstraint = {
 
 const heightOf = (name: string | null | undefined) => (isQualityName(name) ? qualityHeights[name] : 0);
 
-/** An unknown quality name sets no bound. */
+/** Returns a constraint from the lower to the upper quality. An unknown name sets no limit. */
 export function createQualityConstraint(
   minQuality: string | null | undefined,
   maxQuality: string | null | undefined,
@@ -44,7 +44,7 @@ export function isAutoQualityConstraint(constraint: QualityConstraint): boolean 
   return !constraint.minHeight && !constraint.maxHeight;
 }
 
-/** Whether the constraint holds playback at exactly one quality. */
+/** Whether the constraint allows exactly one quality. */
 export function isLocked(constraint: QualityConstraint): boolean {
   return constraint.forced && constraint.minHeight !== 0 && constraint.minHeight === constraint.maxHeight;
 }
@@ -58,7 +58,10 @@ export function allowsFormat(constraint: QualityConstraint, format: MediaFormat)
   return format.video !== null && isQualityAllowed(constraint, format.video.quality);
 }
 
-/** Name of the upper bound, or else of the lower one; "auto" if no quality has exactly that height. */
+/**
+ * Returns the name of the upper limit or, if there is none, of the lower one. "auto" if no quality has exactly that
+ * height.
+ */
 export function getConstraintQuality({ minHeight, maxHeight }: QualityConstraint): QualityName {
   const height = maxHeight || minHeight;
   const names = Object.keys(qualityHeights) as QualityName[];
@@ -66,8 +69,8 @@ export function getConstraintQuality({ minHeight, maxHeight }: QualityConstraint
 }
 
 /**
- * Combines two constraints. The order matters: a forced `b` replaces `a`, and a forced `a` ignores any other `b`. A
- * forced automatic `b` removes all bounds.
+ * Combines two constraints into one. The order matters. If `b` is forced, it replaces `a`. If only `a` is forced, and
+ * has a limit, `b` is ignored. If `b` is forced but has no limits, the result has none either, and isn't forced.
  */
 export function intersectQualityConstraints(a: QualityConstraint, b: QualityConstraint): QualityConstraint {
   if (b.forced && isAutoQualityConstraint(b)) return unconstrainedQualityConstraint;

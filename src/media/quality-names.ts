@@ -12,7 +12,7 @@ export type QualityName =
   | 'hd2880'
   | 'highres';
 
-/** Nominal picture heights; 0 means automatic. */
+/** The picture height that each name stands for. 0 means that the player chooses. */
 export const qualityHeights: Readonly<Record<QualityName, number>> = {
   auto: 0,
   tiny: 144,
@@ -28,7 +28,10 @@ export const qualityHeights: Readonly<Record<QualityName, number>> = {
   highres: 4320,
 };
 
-/** Highest first. "auto" and "light" never come from a picture's size. */
+/**
+ * The names from the highest to the lowest. "auto" and "light" are missing, because they never follow from a picture's
+ * size.
+ */
 export const qualityOrder: readonly QualityName[] = [
   'highres',
   'hd2880',
@@ -46,7 +49,10 @@ export function isQualityName(name: unknown): name is QualityName {
   return typeof name === 'string' && typeof qualityHeights[name as QualityName] === 'number';
 }
 
-/** A picture gets the next higher quality as soon as one side is 1.3 times that of the current one. */
+/**
+ * Returns the quality's name for a picture's size. As soon as one side is 1.3 times that of a quality, the picture
+ * counts as the next higher one.
+ */
 export function qualityFromSize(width: number, height: number): QualityName {
   const long = Math.max(width, height);
   const short = Math.min(width, height);

@@ -2,25 +2,29 @@ import type { MediaUrlFallback } from './media-url-fallback';
 import { ByteRange, byteRangeFromLength } from './segments/byte-range';
 import { type FragmentInfo, FragmentType, getFragmentsByteRange } from './segments/fragment-info';
 
-/** Describes what one request for segments fetches. */
+/** Describes what one request for media loads. */
 export class SegmentRequestInfo {
   urlFallback: MediaUrlFallback;
   readonly range: ByteRange | null;
-  /** For requests of the newest media: how many segments behind the live head it may begin; NaN when unset. */
+  /** For requests of the newest media: the answer may begin this many segments before the newest one. NaN if unset. */
   headm = Number.NaN;
   /**
-   * For requests of the live head: how many milliseconds the server may gather data before it answers; NaN when unset.
+   * For requests of the newest segment: the server may gather data for this many milliseconds before it answers. NaN if
+   * unset.
    */
   mffa = Number.NaN;
-  /** Which URL to use: true the fallback, false the primary. If null, recent failures of the hosts decide. */
+  /**
+   * Which address to use: true for the fallback, false for the primary one. If this is null, recent failures of the
+   * hosts decide.
+   */
   hostChoice: boolean | null = null;
-  /** Id that the server gave in a redirect. All further tries send it. */
+  /** Id that the server has sent with a redirect. If the request is repeated, the id is sent back. */
   requestId = '';
 
   /**
-   * `fragments` are pieces of one stream in byte order. `urlText` is an absolute URL, or key/value path pairs with an
-   * optional query, which are added to the stream's URL. `range` is needed only if a segment is a part of the file at
-   * `urlText`: pieces of the stream's own file know their range.
+   * `fragments` are pieces of one stream, in the order of their bytes. `urlText` is a complete address, or path
+   * parameters and an optional query, which are added to the stream's address. `range` is only needed if a segment is a
+   * part of the file at `urlText`: pieces of the stream's own file know their range.
    */
   constructor(
     readonly fragments: readonly FragmentInfo[],

@@ -21,7 +21,7 @@ export interface PlatformSourceBuffer {
   removeEventListener?(type: string, listener: EventListener): void;
 }
 
-/** The position of data in the file of a format. */
+/** A place in the file of a format. */
 export interface FilePlace {
   readonly formatId: string;
   readonly position: number;
@@ -29,7 +29,7 @@ export interface FilePlace {
 
 /** A source buffer with the same methods in every browser. Times are seconds. */
 export interface MediaSourceBuffer {
-  /** Id of the format whose beginning the page had appended before the player loaded, if any. */
+  /** If the page had appended the beginning of a file before the player loaded, the id of that file's format. */
   readonly begunFormatId?: string;
   append(data: BufferSource, isInitSegment?: boolean, place?: FilePlace): void;
   abort(): void;
@@ -38,7 +38,7 @@ export interface MediaSourceBuffer {
   getTimestampOffset(): number;
   getBuffered(): TimeRanges;
   isUpdating(): boolean;
-  /** Stores the init segment that was appended last, so that callers append one only when it changes. */
+  /** Stores which init segment was appended last. Callers append another one only if it is different. */
   setLastInitSegment(data: BufferSource | null): void;
   getLastInitSegment(): BufferSource | null;
   supports(feature: number): boolean;
@@ -117,7 +117,7 @@ export class SourceBufferWrapper implements MediaSourceBuffer {
   }
 }
 
-/** A buffer whose times are `shift` seconds lower than those of `inner`. */
+/** A source buffer with other times: they are `shift` seconds lower than those of `inner`. */
 export class ShiftedSourceBuffer implements MediaSourceBuffer {
   private timestampOffset = 0;
 
@@ -182,7 +182,8 @@ export class ShiftedSourceBuffer implements MediaSourceBuffer {
 }
 
 /**
- * Replaces the source buffer of a missing picture or sound: ignores all data, and reports that everything is buffered.
+ * Stands for the source buffer of a missing picture or sound. Ignores all data, and reports that everything is
+ * buffered.
  */
 export class FakeSourceBuffer implements PlatformSourceBuffer {
   readonly buffered = createTimeRanges([0], [Infinity]);

@@ -3,7 +3,10 @@ export class SphericalMetadata {
   readonly pitch: number;
   readonly yaw: number;
   readonly roll: number;
-  /** 0 mono, 1 left-right, 2 top-bottom, 255 custom. */
+  /**
+   * How the pictures for both eyes are arranged. 0: there is only one picture, 1: side by side, 2: one above the other,
+   * 255: custom.
+   */
   readonly stereoMode: number;
 
   constructor(

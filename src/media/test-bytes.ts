@@ -6,7 +6,7 @@ import { FragmentInfo, type FragmentStream, FragmentType } from './segments/frag
 import { MediaChunk } from './segments/media-chunk';
 import { SidxSegmentIndex } from './segments/sidx-index';
 
-/** A part of a small media file in tests: a number is a single byte, a text has one byte per character. */
+/** A part of a small media file for tests. A number is a single byte, and a text has one byte per character. */
 export type BytePart = number | string | Uint8Array;
 
 export function bytes(...parts: BytePart[]): Uint8Array {
@@ -19,7 +19,7 @@ export function bytes(...parts: BytePart[]): Uint8Array {
   return new Uint8Array(all);
 }
 
-/** A big-endian number. */
+/** Returns the bytes of a number, the most significant one first. */
 export function uint(value: number, length = 4): Uint8Array {
   const result = new Uint8Array(length);
   for (let i = length - 1, rest = value; i >= 0; i--, rest = Math.floor(rest / 256)) result[i] = rest % 256;
@@ -30,13 +30,13 @@ export function uints(...values: number[]): Uint8Array {
   return bytes(...values.map((value) => uint(value >>> 0)));
 }
 
-/** An MP4 box. */
+/** Returns the bytes of an MP4 box. */
 export function box(type: string, ...parts: BytePart[]): Uint8Array {
   const payload = bytes(...parts);
   return bytes(uint(payload.length + 8), type, payload);
 }
 
-/** A WebM element with a size field of two bytes. */
+/** Returns the bytes of a WebM element. Its size field has two bytes. */
 export function element(id: number, ...parts: BytePart[]): Uint8Array {
   const payload = bytes(...parts);
   return bytes(uint(id, Math.ceil(id.toString(16).length / 2)), uint(0x4000 + payload.length, 2), payload);
@@ -57,7 +57,7 @@ export function makeStream(mimeType = 'video/mp4', initData: Uint8Array | null =
   };
 }
 
-/** Makes the whole data the first piece of a segment. */
+/** Makes a chunk from the data, which is the first piece of a segment. */
 export function makeChunk(
   stream: FragmentStream,
   data: Uint8Array,

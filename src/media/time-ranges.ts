@@ -1,11 +1,11 @@
-/** Missing ranges count as "nothing buffered". Times are seconds. */
+/** Ranges of time, in seconds. Null and undefined mean that nothing is buffered. */
 type MaybeRanges = TimeRanges | null | undefined;
 
 export function createTimeRanges(starts: readonly number[], ends: readonly number[]): TimeRanges {
   return { length: starts.length, start: (index) => starts[index], end: (index) => ends[index] };
 }
 
-/** Writes each range as "1.000-2.500,", with the separator also after the last one. */
+/** Writes each range as "1.000-2.500,". The separator also stands after the last one. */
 export function formatTimeRanges(ranges: MaybeRanges, separator = ','): string {
   let text = '';
   for (let i = 0; ranges && i < ranges.length; i++) {
@@ -14,25 +14,25 @@ export function formatTimeRanges(ranges: MaybeRanges, separator = ','): string {
   return text;
 }
 
-/** Index of the first range that includes the time; -1 if there is none. Both ends belong to a range. */
+/** Returns the index of the first range that includes the time, or -1 if there is none. Both ends belong to a range. */
 export function findTimeRangeIndex(ranges: MaybeRanges, time: number): number {
   try {
     for (let i = 0; ranges && i < ranges.length; i++) {
       if (ranges.start(i) <= time && time <= ranges.end(i)) return i;
     }
   } catch {
-    // Browsers throw if the buffer has been removed from its media source.
+    // Browsers throw if the buffer was removed from its media source. It has no ranges then.
   }
   return -1;
 }
 
-/** NaN when no range holds the time. */
+/** Returns the end of the range that includes the time. NaN if there is none. */
 export function getRangeEndAt(ranges: MaybeRanges, time: number): number {
   const index = findTimeRangeIndex(ranges, time);
   return index < 0 ? NaN : ranges!.end(index);
 }
 
-/** NaN if there are no ranges. */
+/** Returns the end of the last range. NaN if there are no ranges. */
 export function getLastRangeEnd(ranges: MaybeRanges): number {
   return ranges?.length ? ranges.end(ranges.length - 1) : NaN;
 }
@@ -42,7 +42,7 @@ export function getBufferedAhead(ranges: MaybeRanges, time: number): number {
   return end >= 0 ? end - time : 0;
 }
 
-/** The part of the ranges between `from` and `to`. Its times count from `from`. */
+/** Returns the part of the ranges between `from` and `to`. The new times count from `from`. */
 export function clipTimeRanges(ranges: TimeRanges, from: number, to: number): TimeRanges {
   const starts: number[] = [];
   const ends: number[] = [];

@@ -10,10 +10,10 @@ export function readUntrusted<T>(read: () => T, fallback: T): T {
   }
 }
 
-/** One character per byte. */
+/** Returns a text with one character for each byte. */
 export function bytesToText(bytes: Uint8Array): string {
   let text = '';
-  // In blocks, because a call can have only a limited number of arguments.
+  // Converts the bytes in blocks, because a call can have only a limited number of arguments.
   for (let start = 0; start < bytes.length; start += 8192) {
     text += String.fromCharCode(...bytes.subarray(start, start + 8192));
   }

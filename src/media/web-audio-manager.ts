@@ -9,10 +9,10 @@ export type AudioErrorReporter = (code: string, details: { name: string }) => vo
 export type PlayingStateSource = (listener: (isEffectivelyPlaying: boolean) => void) => () => void;
 
 let sharedContext: AudioContext | string | undefined;
-/** Browsers allow only one source node per element, so it is kept for later managers. */
+/** The source node of each element. Nodes are kept for later managers, because browsers allow only one per element. */
 const sourceNodes = new WeakMap<HTMLMediaElement, MediaElementAudioSourceNode>();
 
-/** The page's only audio context. If it can't be created, the name of the error. */
+/** Returns the page's only audio context. If it can't be created, returns the name of the error. */
 export function getAudioContext(): AudioContext | string {
   if (sharedContext === undefined) {
     try {
@@ -26,8 +26,8 @@ export function getAudioContext(): AudioContext | string {
 }
 
 /**
- * Lets optional modules process the sound of the main media element. No module in this repository uses it. Before
- * calling methods for nodes, check `isWebAudioAvailable`.
+ * Lets optional modules process the sound of the main media element. No module in this repository uses this class.
+ * Check `isWebAudioAvailable` before you call a method that returns a node.
  */
 export class WebAudioManager extends Disposable {
   private mediaElement: MediaElement | null = null;
@@ -48,7 +48,7 @@ export class WebAudioManager extends Disposable {
     else if (context.state === 'suspended') this.resumeWhenPlaying(context);
   }
 
-  /** Browsers suspend an audio context until the viewer has started something, so it is resumed with playback. */
+  /** Resumes the audio context when playback starts: browsers suspend it until the viewer has started something. */
   private resumeWhenPlaying(context: AudioContext): void {
     this.stopWaiting = this.listenToState((isEffectivelyPlaying) => {
       if (context.state !== 'suspended' || !isEffectivelyPlaying) return;

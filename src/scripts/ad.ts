@@ -1,4 +1,4 @@
-/** The ads. This script loads for videos that have any. Its style sheet is in the same folder. */
+/** The ads. This script loads for videos that have ads. Its style sheet is in the same folder. */
 import { AdModule } from '../ads/module/ad-module';
 import { exportAdsBridge } from '../ads/module/ads-bridge';
 import { exportCompanionData } from '../ads/module/companion-engagement';

@@ -1,4 +1,4 @@
-/** Annotations and end screens that creators add to their videos. This script loads for videos that have any. */
+/** Annotations and end screens that creators add to their videos. This script loads for videos that have them. */
 import { AnnotationsModule } from '../modules/annotations/annotations-module';
 import { CreatorEndscreenModule } from '../modules/annotations/creator-endscreen/creator-endscreen-module';
 import { startWidgetKit } from '../modules/annotations/widgets/widget-kit';

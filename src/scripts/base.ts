@@ -1,4 +1,7 @@
-/** The player core, which needs `core-streaming.ts`. The embed page creates players with it. Module scripts use it. */
+/**
+ * The player core. The embed page creates players with it, and module scripts use its code. `core-streaming.ts` must
+ * run before it.
+ */
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
 import { createFunctionName } from '../base/page/core-calls';
@@ -10,7 +13,7 @@ setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
 setPageGlobal('zv.logging.screen.getCurrentCsn', getCurrentCsn);
 setPageGlobal('zv.logging.screen.getRootVeType', getRootVeType);
 setPageGlobal(createFunctionName, createApplication);
-// The ads' script replaces these functions when it has loaded. Before that, there is no data about ads.
+// Until the ads' script has loaded, these functions return no data. Then the script replaces them.
 setPageGlobal('zv.www.ads.eventcache', { getLastCompanionData() {}, getLastPlaShelfData() {} });
 setPageGlobal('zvads.harnel', { getVideoMetadata: () => ({}), triggerExternalActivityEvent() {} });
 pageWindow.zvcsi?.tick?.('pe');

@@ -1,4 +1,4 @@
-/** The captions. This script loads for videos that have any. */
+/** The captions. This script loads for videos that have captions. */
 import { CaptionsModule } from '../modules/captions/captions-module';
 import { registerModule } from '../player/modules/player-module';
 

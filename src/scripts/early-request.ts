@@ -1,9 +1,13 @@
-/** Requests the first picture. The frame's page can contain this script as text, so that it runs before all others. */
+/**
+ * Requests the first picture of the video. The page in the player's frame can contain this script as text, so that it
+ * runs before all others.
+ */
 import { startFrame } from '../embed/early/frame-start';
 import { PageScript } from '../embed/early/page-script';
 
 const pageScript = new PageScript((document.currentScript as HTMLScriptElement).nonce);
-// The page's script waits for the picture: while a player starts, slow phones are too busy to show it.
+// Loads the page's main script only after the first picture: while a player starts, slow phones are too busy to show
+// the picture.
 const whenFree = startFrame();
 const load = () => pageScript.load();
 if (whenFree) whenFree.then(load, load);

@@ -17,7 +17,7 @@ function showCaption(text: string): void {
   window.dispose();
 }
 
-/** Milliseconds. What goes over its text again for each character takes several times as long. */
+/** In milliseconds. Code that reads its whole text again for each character takes several times as long. */
 const LIMIT = 10_000;
 
 test.for<[name: string, read: (text: string) => unknown, unit: string, count: number]>([

@@ -17,7 +17,7 @@ interface WidgetNamespace {
 const ZV = adoptPageGlobal('ZV', () => ({ loading: 0, loaded: 0 }) as WidgetNamespace);
 const ZVConfig = adoptPageGlobal<Record<string, unknown>>('ZVConfig', () => ({ host: `http://${mainWebHost}` }));
 
-// A page may load this script several times, but needs the interface only once.
+// Loads the interface only once, even if the page loads this script several times.
 if (!ZV.loading) {
   ZV.loading = 1;
   defineReadyQueue();
@@ -39,7 +39,7 @@ function defineReadyQueue(): void {
       try {
         callback();
       } catch {
-        // An error in one callback must not stop the others.
+        // Ignores an error in a callback, because the others must still run.
       }
     }
   });

@@ -1,4 +1,7 @@
-/** Replaces `www-embed-player.ts` in pages that contain `early-request.ts`. It doesn't include the same code again. */
+/**
+ * Replaces `www-embed-player.ts` in pages that contain `early-request.ts`: leaves out the code that is already in that
+ * script.
+ */
 import { EmbedPage } from '../embed/embed-page';
 import { serveEmbedPage } from '../embed/page-functions';
 

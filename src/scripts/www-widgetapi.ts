@@ -1,4 +1,4 @@
-/** The scripting interface for host pages. */
+/** The interface by which scripts of a host page create and control players. */
 import { adoptPageGlobal, getPageGlobal, pageWindow } from '../base/page/page-globals';
 import { Player } from '../embed/player-widget';
 import { scanPage } from '../embed/tag-scanner';
@@ -9,7 +9,7 @@ import { widgetRegistry } from '../embed/widget-registry';
 
 const ZV = adoptPageGlobal<Record<string, unknown>>('ZV', () => ({}));
 
-// A slow script is requested again, and may run twice. The page must not get its players twice.
+// Offers the interface only once. This script may run twice, because a slow script is requested again.
 if (!ZV.Player) offerInterface();
 
 function offerInterface(): void {
@@ -22,7 +22,8 @@ function offerInterface(): void {
     subscribe: widgetRegistry.subscribe.bind(widgetRegistry),
     unsubscribe: widgetRegistry.unsubscribe.bind(widgetRegistry),
   });
-  // The player's frame only accepts commands from a page with an origin, which a file doesn't have.
+  // Warns if the page is a file on the viewer's disk. Such a page has no origin, and the player's frame ignores its
+  // commands.
   if (!getPageOrigin()) {
     console.warn("Zuvio: this page can't control its players. Open it from a web server instead of a file.");
   }

@@ -19,7 +19,7 @@ const MIB = 1024 * KIB;
 
 type FieldOfType<T> = { [K in keyof LoaderPolicy]: LoaderPolicy[K] extends T ? K : never }[keyof LoaderPolicy];
 
-/** Policy switches, each with the experiment flag that sets it. */
+/** Switches of the policy, each with the experiment flag that sets it. */
 const switchFlags: readonly [field: FieldOfType<boolean>, flag: string][] = [
   ['stopOverlappingRequests', 'html5_stop_overlapping_requests'],
   ['appendInitWhilePaused', 'html5_append_init_while_paused'],
@@ -60,7 +60,7 @@ const switchFlags: readonly [field: FieldOfType<boolean>, flag: string][] = [
   ['rec2020MatrixCorrectionKillswitch', 'html5_rec_2020_matrix_correction_killswitch'],
 ];
 
-/** Numbers that take the value of their flag, even 0 if the flag is absent. */
+/** Numbers of the policy that are set to the value of their experiment flag. If the flag is absent, that is 0. */
 const numberFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['readBehindCapSeconds', 'html5_min_readbehind_cap_secs'],
   ['readaheadBandwidthCap', 'html5_max_readahead_bandwidth_cap'],
@@ -78,7 +78,10 @@ const numberFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['secondaryProbeMissCount', 'html5_probe_secondary_during_timeout_miss_count'],
 ];
 
-/** Numbers that a flag replaces only if it is set. Applied last, so these flags override everything else. */
+/**
+ * Numbers of the policy that keep their value unless their experiment flag is set. Applied last, so these flags
+ * override everything else.
+ */
 const overridingFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['readaheadGrowthPerSecond', 'html5_throttle_rate'],
   ['maxAvSyncDriftMs', 'html5_max_av_sync_drift'],
@@ -116,7 +119,7 @@ function copyFlags(policy: LoaderPolicy, config: StreamingPlayerConfig): void {
   policy.viewOffset = getViewOffset(experiments);
   policy.streamingDebug = experiments.isEnabled('html5_streaming_debug');
   policy.streamResponses = policy.streamingDebug || experiments.isEnabled('html5_streaming_xhr');
-  // No bandwidth was measured yet, so less than by default is read ahead.
+  // No bandwidth was measured yet, so fewer seconds than usual are loaded ahead at first.
   if (schedule.getByteRateEstimate() === schedule.policy.defaultByteRate) policy.initialReadaheadSeconds = 10;
 }
 
@@ -229,7 +232,7 @@ function fitToLive(policy: LoaderPolicy, experiments: StreamingExperiments, vide
   }
 }
 
-/** All videos of the player share the estimator, so each video sets its options again. */
+/** Sets the options of the bandwidth estimator for this video. The estimator is shared by all videos of the player. */
 function fitEstimator({ experiments, schedule }: StreamingPlayerConfig, videoData: StreamingVideoData): void {
   schedule.policy.maxWholeRequestSeconds = videoData.isManifestless() ? 0.5 : 0;
   if (!experiments.isEnabled('html5_live_use_alternate_bandwidth_window_sizes')) return;
@@ -246,7 +249,7 @@ function getLiveWindowFlag({ latencyClass, isLowLatencyLiveStream }: StreamingVi
     : 'html5_live_normal_latency_bandwidth_window';
 }
 
-/** If the viewer prefers a quality, less spare bandwidth is required for it. */
+/** If the viewer has chosen a quality, formats need less spare bandwidth. */
 function fitToPreferences(policy: LoaderPolicy, { experiments, decoderCapabilities }: StreamingPlayerConfig): void {
   const prefersQuality = getPreferredQuality() !== 'auto';
   const reduction = prefersQuality ? experiments.getNumber('html5_sticky_reduces_discount_by') : 0;

@@ -3,16 +3,22 @@ import type { MediaSpan } from './buffers/media-changes';
 import type { StreamTrack } from './buffers/stream-track';
 import type { LoaderContext } from './loader-context';
 
-/** A hole is reported this many seconds before playback reaches it. Position updates come more often. */
+/**
+ * A hole is reported this many seconds before playback reaches it. The position is updated more often than that, so no
+ * hole is missed.
+ */
 const LOOK_AHEAD = 1;
 /** Browsers have already read this many seconds of the media ahead of playback. */
 const READ_AHEAD_SECONDS = 1;
 
-/** Reports when playback reaches a hole that stays empty, once there is media behind it. */
+/**
+ * Reports a hole in the buffered media shortly before playback reaches it, if nothing will fill it and there is media
+ * behind it.
+ */
 export class HoleWatch {
   /**
-   * Where the browser threw away the rest of a segment that was being played; else NaN. Even if that media is fetched
-   * again, elements go on with it only after a seek.
+   * Where the browser has thrown away the rest of a segment that was being played; else NaN. Even if that media is
+   * fetched again, elements go on with it only after a seek.
    */
   private breakTime: MediaTime = Number.NaN;
 
@@ -40,10 +46,14 @@ export class HoleWatch {
     }
   }
 
-  /** Call with each update of the position, and whenever the buffers have changed. */
+  /**
+   * Reports a hole that playback will reach soon. Call with each update of the position, and whenever the buffers have
+   * changed.
+   */
   look(): void {
     const { loader } = this;
-    // A live stream may still have to seek to where both tracks begin. Until then, nothing counts as a hole.
+    // At its start, a live stream may still have to seek to where both audio and video begin. Until then, nothing
+    // counts as a hole.
     const hole = loader.awaitsPicture && loader.syncSeekPending ? null : this.findHole(loader.currentTime);
     if (!hole || hole.start > loader.currentTime + LOOK_AHEAD * loader.requestSizer.playbackRate) return;
     this.breakTime = Number.NaN;

@@ -26,13 +26,13 @@ export type LoaderEvents = {
   audioformatchange: [choice: FormatChoice];
   /** The init segment that a source buffer now uses. */
   initsegment: [data: Uint8Array];
-  /** After a fatal error the loader is disposed. */
+  /** Loading has failed. If the error is fatal, the loader is disposed. */
   error: [error: PlaybackError];
-  /** A value for the playback statistics. With `once`, only the first value of a key counts. */
+  /** A value for the playback statistics. With `once`, only the first value of a key is reported. */
   ctmp: [key: string, value: string, once: boolean];
   /**
-   * The player must seek to `time`; Infinity means the live head. With `mayReachHead`, the target may be beyond the
-   * playable live edge.
+   * The player must seek to `time`. Infinity means the newest part of a live stream, the live head. With
+   * `mayReachHead`, `time` may be closer to the live head than normal playback.
    */
   seekplayerrequired: [time: MediaTime, mayReachHead?: boolean];
   /** The media element alone must seek a little ahead: browsers show a replaced picture only after a seek. */
@@ -51,7 +51,7 @@ export type LoaderEvents = {
   timestamp: [seconds: number];
 };
 
-/** Knows where the ad breaks are. */
+/** Knows where in the video something happens, such as an ad break. */
 export interface AdCueSource {
   /** `start` is in milliseconds of the player's time. */
   getCueRanges(): readonly { readonly namespace: string; readonly start: number }[];

@@ -5,7 +5,7 @@ import { FIRST_REQUEST_SECONDS } from './requests/request-sizer';
 const KIB = 1024;
 const MIB = 1024 * KIB;
 
-/** These browsers count media time from the first fragment's decode time, so that must be 0. */
+/** Whether this browser counts media time from the first fragment's decode time, which must therefore be 0. */
 function needsZeroFirstFragmentTime(): boolean {
   return userAgentContains('xbox one') || /WebKit\/60[01]\b/.test(navigator.userAgent) || isBrisaOnDravon();
 }
@@ -18,33 +18,42 @@ export class LoaderPolicy {
   // How much is buffered ahead.
   videoBufferBytes = 20 * MIB;
   audioBufferBytes = 8 * MIB;
-  /** Limits if the viewer has chosen a fixed quality. */
+  /** These limits replace the ones above if the viewer has chosen a fixed quality. */
   lockedVideoBufferBytes = 60 * MIB;
   lockedAudioBufferBytes = 10 * MIB;
-  /** Bytes that may be fetched beyond what can be appended. Also limits what both tracks together hold unappended. */
+  /**
+   * How many bytes may be requested before they can be appended. Also limits how many bytes of both tracks together
+   * wait for that.
+   */
   pendingBytesBudget = 3 * MIB;
   maxBufferSeconds = Number.POSITIVE_INFINITY;
   /**
-   * If more played media than this is still buffered, the readahead grows by the difference, up to
-   * `readBehindCapSeconds`. 0 is off.
+   * If more seconds of played media than this are still buffered, the buffer ahead of playback may be longer by the
+   * difference, up to `readBehindCapSeconds`. 0 turns this off.
    */
   minReadBehindSeconds = 0;
   readBehindCapSeconds = 0;
-  /** Limits the readahead to this factor × (best video rate + best audio rate) / usable rate, in seconds. 0 is off. */
+  /**
+   * Limits how many seconds are buffered ahead: to this number × (best video rate + best audio rate) / usable rate. So
+   * a fast network needs a shorter buffer. 0 means no limit.
+   */
   readaheadBandwidthCap = 0;
-  /** Readahead right after a seek; it then grows by `readaheadGrowthPerSecond`. */
+  /** How many seconds may be buffered ahead right after a seek. Grows by `readaheadGrowthPerSecond`. */
   initialReadaheadSeconds = 15;
   readaheadGrowthPerSecond = 1;
-  /** How far to read ahead beyond the next ad break. 0 means no limit. */
+  /** How many seconds of media after the start of the next ad break may be buffered. 0 means no limit. */
   postInterruptReadaheadSeconds = 0;
-  /** After playback ran dry at low quality, appends wait until more than this many seconds have arrived. 0 is off. */
+  /** After a stall at low quality, appends wait until more than this many seconds have arrived. 0 turns this off. */
   lowQualityAppendHorizonSeconds = 6;
   /**
-   * When a better format replaces fetched media, at least this many seconds must be ahead of playback once its first
-   * request has arrived.
+   * When media is fetched again in a better format, this many seconds must still be buffered once the first answer has
+   * arrived.
    */
   minUpgradeHealthSeconds = 10;
-  /** The browser can't say which types its media source takes. That marks a weak device, whose buffers stay small. */
+  /**
+   * Whether the browser can't say which types its media source takes. That marks a weak device, whose buffers stay
+   * small.
+   */
   noMediaSourceTypeCheck = false;
 
   // Which requests are sent and how large they are.
@@ -63,7 +72,7 @@ export class LoaderPolicy {
   minRequestSeconds = 2;
   maxRequestSeconds = 25;
   maxRequestBytes = 2 * MIB;
-  /** Minimum length of a request after playback ran dry at the lowest quality. */
+  /** After a stall at the lowest quality, each request fetches at least this many seconds of media. */
   minRequestSecondsAtLowest = 15;
   /** Share of the predicted byte rate that the size of a request is based on. */
   requestSizingMultiplier = 0.8;
@@ -71,7 +80,9 @@ export class LoaderPolicy {
   // Choice of the format.
   /** Formats above this declared byte rate are never chosen. */
   maxFormatByteRate = Number.POSITIVE_INFINITY;
-  /** The usable byte rate is at most this many bytes per request delay. */
+  /**
+   * The byte rate on which the loader relies is at most this many bytes, divided by the seconds until an answer begins.
+   */
   latencyDiscountBytes = MIB;
   stallDiscount = 0.5;
   noBandwidthDiscount = false;
@@ -79,7 +90,7 @@ export class LoaderPolicy {
   downSwitchFactor = 1.05;
   minSecondsBetweenSwitches = 8;
   reasonReportingMigration = false;
-  /** The first request offers lower formats, one of which a busy server may send instead. */
+  /** Whether the first request names lower formats, one of which a busy server may send instead. */
   peakShave = false;
   peakShaveAlwaysIncludeSd = false;
 
@@ -119,7 +130,7 @@ export class LoaderPolicy {
   zeroFirstFragmentTime = needsZeroFirstFragmentTime();
   skipRedundantInitSegments = false;
   webmInitSkipping = false;
-  /** Only the first rewritten timestamp is reported. This is false afterwards. */
+  /** Whether the next rewritten timestamp is reported. Only the first one is, so this is false afterwards. */
   reportTimestampRewrite = true;
   removeFramePackingSei = false;
   rec2020MatrixCorrectionKillswitch = false;
@@ -165,7 +176,10 @@ export class LoaderPolicy {
   limitsRaisedAbove1080p = false;
   limitsRaisedAbove2160p = false;
 
-  /** Raises the limits to suit this format, the best one of a ladder. They stay raised if a later ladder ends lower. */
+  /**
+   * Raises the limits to suit this format, the best one that may play. They stay raised if only lower ones may play
+   * later.
+   */
   raiseLimitsForFormat(format: MediaFormat): void {
     const height = format.video?.qualityHeight ?? 0;
     if (height > 1080 && !this.limitsRaisedAbove1080p) {

@@ -18,23 +18,27 @@ import type { RequestScheduler } from './requests/request-scheduler';
 import { RequestState } from './requests/segment-request';
 
 /**
- * A live media source gets a duration this many seconds ahead of playback. It is extended when half of that is used up.
+ * The duration of a live stream is set to this many seconds ahead of playback. It is extended when half of that is used
+ * up.
  */
 const LIVE_DURATION_SECONDS = 3600;
 /**
- * Audio is appended up to this many seconds before the end of the picture, as the place of the cut is only estimated.
+ * Audio is appended up to this many seconds before the end of the buffered video, as the place of the cut is only
+ * estimated.
  */
 const AUDIO_MARGIN = 0.25;
-/** The same number of bytes may hold this many times more seconds of quiet audio. */
+/** The missing seconds of audio are divided by this for each step: quiet audio has fewer bytes per second. */
 const QUIET_FACTOR = 3;
 const SHORTEST_AUDIO_STEP = 0.1;
-/** Seconds of audio that are appended while the end of the picture isn't known yet. */
+/** Seconds of audio that are appended at the start, while no video is buffered. */
 const FIRST_AUDIO_SECONDS = 1;
 /** How often the loader checks whether the network is fast enough for the arriving picture. */
 const RESCUE_CHECK_MS = 250;
 const FIRST_RESCUE_CHECK_MS = 100;
 
-/** Each pass hands received data to the tracks, appends queued media, and sends new requests. */
+/**
+ * The loader's main loop. Each pass hands received data to the tracks, appends queued media, and sends new requests.
+ */
 export class LoaderPump {
   private readonly gate: AppendGate;
   private readonly quality: PictureQuality;
@@ -50,7 +54,7 @@ export class LoaderPump {
     this.quality = new PictureQuality(loader, this.gate, scheduler);
   }
 
-  /** Can be called at any time. Each step may lead to the loader's disposal, so the next one checks for that. */
+  /** Runs one pass. Can be called at any time. Each step may dispose the loader, so the next step checks for that. */
   pumpLoader(): void {
     const { loader } = this;
     if (loader.isDisposed()) return;
@@ -74,7 +78,8 @@ export class LoaderPump {
     const hasEnded = policy.lastSliceTransition && videoTrack.hasReachedEnd();
     if (manifest.isLive && !hasEnded) {
       const extended = currentTime + LIVE_DURATION_SECONDS;
-      // The live head may turn out to be that far ahead, and browsers can't seek beyond the duration.
+      // Until the first segments have arrived, the time of the live stream is unknown, and may be up to this much
+      // later. Browsers can't seek beyond the duration, so that is longer at first.
       const latestHead = policy.shrinkLiveTimestamps && this.loader.syncSeekPending ? MAX_FIRST_TIMESTAMP_SECONDS : 0;
       if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended + latestHead);
       else if (mediaSourceDuration <= currentTime + LIVE_DURATION_SECONDS / 2) {
@@ -193,8 +198,8 @@ export class LoaderPump {
   }
 
   /**
-   * Appends no audio beyond the picture: browsers would play it alone for seconds, and then skip the picture of that
-   * time.
+   * Appends audio, but none beyond the end of the buffered video: browsers would play that audio alone for seconds, and
+   * then skip the video of that time. Returns whether anything was appended.
    */
   private feedAudio(source: MediaSourceWrapper): boolean {
     const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
@@ -208,8 +213,8 @@ export class LoaderPump {
   }
 
   /**
-   * Returns the time up to which the next audio is appended, so that it ends before `limit`. The place of a cut within a
-   * segment is estimated by its bytes, but quiet audio has fewer bytes. So the part before `limit` is appended in steps.
+   * Returns the time up to which the next audio is appended, so that it ends before `limit`. Where to cut a segment is
+   * estimated by its bytes, but quiet audio has fewer bytes. So the part before `limit` is appended in steps.
    */
   private getAudioCut(limit: number): number {
     const { audioTrack, currentTime } = this.loader;
@@ -225,7 +230,8 @@ export class LoaderPump {
   private endStreamIfComplete(source: MediaSourceWrapper): void {
     const { videoTrack, audioTrack, bandwidthEstimator, currentTime } = this.loader;
     const tracks = [videoTrack, audioTrack].filter(({ representation }) => !isPlaceholderFormat(representation.info));
-    // Ending the source would end an element that waits in a hole, and would set the duration of an empty source to 0.
+    // The source is ended only if all media is buffered: an element that waits in a hole would end playback. An empty
+    // source isn't ended either, since its duration would become 0.
     const isComplete =
       tracks.every(({ buffered }) => buffered.isCompleteFrom(currentTime)) &&
       tracks.some(({ buffered }) => buffered.hasEnd());
@@ -285,7 +291,10 @@ export class LoaderPump {
     watchdogTimer.startTimerIfIdle();
   }
 
-  /** An address that failed isn't used for a while, and no event reports the end of that pause. */
+  /**
+   * Whether a failed address isn't used for a while. No event reports the end of that pause, so a timer must start the
+   * next pass.
+   */
   private isWaitingToRetry(): boolean {
     const { videoTrack, audioTrack } = this.loader;
     return [videoTrack, audioTrack].some(

@@ -11,7 +11,10 @@ import type { RequestScheduler } from './requests/request-scheduler';
 /** If a stream's first timestamp is larger than this, all its timestamps are reduced by the difference. */
 export const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;
 const HEAD_MARGIN_SECONDS = 0.1;
-/** A segment that begins less than this before the end of the last one keeps its time. */
+/**
+ * A segment may begin up to this many seconds before the end of the one before it. If it begins even earlier, the
+ * encoder was restarted, and its times are corrected.
+ */
 const LEAST_BREAK_SECONDS = 1;
 
 /** Carries out the seeks of a loader, and converts the stream's timestamps to media time. */
@@ -39,8 +42,8 @@ export class LoaderSeeks {
     const isPictureOver = !manifest.isDynamic && videoTrack.getDuration() <= target;
     const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks || isPictureOver ? target : videoStart);
     const start = Math.max(target, videoStart, audioStart);
-    // Only a live stream moves to `start`, and only if that isn't buffered. In a file, a late start counts as a hole,
-    // and the element is moved over it later.
+    // Playback moves to `start` only in a live stream, and only if that time isn't buffered. In a file, a late start
+    // counts as a hole, and the element is moved over it later.
     loader.currentTime = manifest.isDynamic && !this.isBuffered(start) ? start : target;
     loader.seeking = true;
     loader.awaitsPicture = true;
@@ -55,7 +58,7 @@ export class LoaderSeeks {
     return findTimeRangeIndex(loader.getSourceBuffer(loader.videoTrack)?.getBuffered(), time) >= 0;
   }
 
-  /** Only media that was never received may turn out to start elsewhere, and then needs another seek. */
+  /** Notes whether another seek will be needed: media that was never received may turn out to start elsewhere. */
   private planSyncSeek(start: MediaTime, previousNumber: number | undefined): void {
     const { loader } = this;
     const { videoTrack, audioTrack } = loader;
@@ -88,7 +91,8 @@ export class LoaderSeeks {
     }
     const bufferedEnd = getRangeEndAt(buffer.getBuffered(), time);
     const isIndexed = track.representation.isRangeIndexed();
-    // The buffered media may end within a segment, or may come from the page, not from this track.
+    // The buffered media may end within a segment, or the page may have appended it before the player loaded. So it
+    // counts only as far as this track has fetched it.
     const fetchedEnd = isIndexed ? track.buffered.getFetchedEnd(time) : Number.POSITIVE_INFINITY;
     if (Number.isNaN(bufferedEnd + fetchedEnd)) return track.setNextFragmentForTime(time);
     const { lastAppended } = track;
@@ -98,7 +102,9 @@ export class LoaderSeeks {
     return time;
   }
 
-  /** The time from which buffered or queued media covers `time`; NaN if there is none. */
+  /**
+   * Returns `time` if it is buffered, or the start of the requested segment that contains it. NaN if there is neither.
+   */
   private getServableTime(track: StreamTrack, time: number, buffer: MediaSourceBuffer, lastBefore = false): number {
     return this.isBufferedUpToQueue(track, time, buffer) ? time : track.getQueuedStartTime(time, lastBefore);
   }
@@ -117,7 +123,8 @@ export class LoaderSeeks {
   }
 
   /**
-   * Whether both tracks have media at `time`. With `strict`, true also while the number of the live head isn't known.
+   * Whether both tracks have media at `time`, or have requested it. With `strict`, also true until the first segments
+   * of a live stream have arrived.
    */
   canServeTime(time: number, strict: boolean): boolean {
     const { videoTrack, audioTrack, mediaSource, manifest, policy } = this.loader;
@@ -162,17 +169,22 @@ export class LoaderSeeks {
     loader.headMffaMs = headMffaMs;
   }
 
-  /** Reduces the timestamps of a stream that has been live for long: not every platform is exact with large ones. */
+  /**
+   * Converts a timestamp of the stream to media time. If the stream has been live for long, its timestamps are reduced:
+   * some platforms are inexact with large ones.
+   */
   mapMediaTimestamp(timestamp: number, timescale: number, n = -1, expected = Number.NaN): number {
     const seconds = timestamp / timescale;
     const { manifest } = this.loader;
     if (Number.isNaN(this.timestampOffset)) {
-      // An earlier loader may have set the offset already. The segments that it has listed keep their times.
+      // An earlier loader may have set the offset already. It stays, so that the segments which that loader has listed
+      // keep their times.
       manifest.timestampOffset ??= seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
       this.timestampOffset = manifest.timestampOffset;
       this.loader.publish('timestamp', seconds);
     }
-    // The live head has no number yet, but comes after all breaks.
+    // A break is a segment at which the encoder was restarted. The newest live segment has no number yet, but comes
+    // after all breaks.
     const breaks = manifest.timeBreaks.filter(({ sequenceNumber }) => n < 0 || sequenceNumber <= n);
     const time = breaks.reduce((sum, { seconds }) => sum + seconds, seconds - this.timestampOffset);
     if (time > expected - LEAST_BREAK_SECONDS || Number.isNaN(expected)) return time * timescale;
@@ -181,8 +193,8 @@ export class LoaderSeeks {
   }
 
   /**
-   * An encoder that restarts may also restart its timestamps. Without a correction, playback would wait forever for
-   * them.
+   * Adds `seconds` to all timestamps from this segment on. An encoder that was restarted may count from 0 again, and
+   * without a correction, playback would wait forever for the old times.
    */
   private noteTimeBreak(sequenceNumber: number, seconds: number): void {
     const { manifest } = this.loader;

@@ -3,7 +3,7 @@ import { readMedia, returnMemory } from './media-memory';
 
 const SIZE = 300_000;
 const makeBlob = (value: number, size = SIZE) => new Blob([new Uint8Array(size).fill(value)]);
-/** Its length, and its first and last value. */
+/** Returns the length of an array, and its first and last value. */
 const describe = (bytes: Uint8Array) => [bytes.length, bytes[0], bytes[bytes.length - 1]];
 
 afterEach(() => vi.restoreAllMocks());

@@ -1,6 +1,6 @@
 /** In bytes. For smaller media, reusing memory isn't worth the effort. */
 const MIN_SIZE = 262_144;
-/** Memory is allocated in multiples of this, so that the next answer is likely to fit in, too. */
+/** Memory is allocated in multiples of this many bytes, so that the next media is likely to fit into it. */
 const STEP = 524_288;
 const MAX_SPARE = 2;
 
@@ -10,7 +10,10 @@ interface Spare {
 }
 const { WeakRef: SpareMemory } = window as { WeakRef?: new (memory: ArrayBuffer) => Spare };
 
-/** Undefined until the first media arrives: the check takes milliseconds on slow phones. */
+/**
+ * Whether this browser can read media into existing memory. Checked only when the first media arrives, since the check
+ * takes milliseconds on slow phones.
+ */
 let isReusable: boolean | undefined;
 /** Memory whose media has been appended, so that it can be reused. */
 let spare: Spare[] = [];
@@ -19,7 +22,7 @@ const lent = new WeakSet<ArrayBufferLike>();
 
 /**
  * Reads media out of a blob. On slow phones, most of that time goes into allocating memory, so memory from
- * `returnMemory` is reused. The browser detaches it first: old media in it is empty then, not overwritten.
+ * `returnMemory` is reused. Arrays that still refer to reused memory become empty.
  */
 export async function readMedia(blob: Blob): Promise<Uint8Array> {
   const { size } = blob;
@@ -39,8 +42,8 @@ export async function readMedia(blob: Blob): Promise<Uint8Array> {
 const openReader = (blob: Blob) => blob.stream().getReader({ mode: 'byob' });
 
 /**
- * Some browsers can't read a blob into existing memory. An empty blob is enough to check that, and others may be read
- * as soon as their stream is opened.
+ * Whether this browser can read a blob into existing memory. An empty blob is enough to check that. Any other might be
+ * read as soon as its stream is opened.
  */
 function canReuseMemory(): boolean {
   try {
@@ -53,7 +56,7 @@ function canReuseMemory(): boolean {
 
 function takeMemory(size: number): ArrayBuffer {
   const reserved = Math.ceil(size / STEP) * STEP;
-  // Memory that is more than twice as large isn't used: larger media may need it.
+  // Memory that is more than twice as large as needed is left for larger media.
   const isFitting = (length = 0) => length >= size && length <= 2 * reserved;
   const found = spare.find((entry) => isFitting(entry.deref()?.byteLength));
   spare = spare.filter((entry) => entry !== found);

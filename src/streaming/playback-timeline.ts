@@ -12,10 +12,12 @@ import { ResolvablePromise } from './resolvable-promise';
 import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 
 const SEEK_TIMEOUT_MS = 10_000;
-/** A seek to less than this before the end ends the video. */
+/** A seek to less than this many seconds before the end counts as a seek to the end. */
 const END_MARGIN_SECONDS = 0.1;
 const NUDGE_SECONDS = 0.1;
-/** Distance from the live head that the platform's own live player needs. */
+/**
+ * Some devices play live streams with a player of their own, which must stay this many seconds behind the broadcast.
+ */
 const NATIVE_LIVE_DELAY_SECONDS = 30;
 
 interface TimelineVideoData extends StreamingVideoData {
@@ -25,7 +27,7 @@ interface TimelineVideoData extends StreamingVideoData {
 
 /** The members of the streaming loader that the timeline uses. */
 interface TimelineLoader {
-  /** Resolved by the loader with the start of the live head, once that is known. */
+  /** The loader resolves this with the start of the live stream's newest segment, once that is known. */
   pendingHeadSeek: ResolvablePromise<number> | null;
   /** Seconds subtracted from the stream's own timestamps. */
   readonly timestampOffset: number;
@@ -50,7 +52,7 @@ type PlaybackTimelineEvents = {
  * Converts between the player's time and that of loader and element.
  */
 export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
-  /** Set by the player for live video. */
+  /** Knows how far playback stays behind a live stream. Set by the player for live video. */
   liveReadahead: LiveReadahead | null = null;
   /** The target of the current seek; NaN if there is none. */
   targetTime: PlayerTime = Number.NaN;
@@ -67,7 +69,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   private pendingSeek: ResolvablePromise<number> | null = null;
   private loaderSeek: PromiseLike<unknown> | null = null;
   private pendingElementSeek: ResolvablePromise<number> | null = null;
-  /** Whether the seek is being carried out. Before that it is only announced. */
+  /** Whether the loader and the element are being moved. False while a seek is only announced. */
   private seekInProgress = false;
   private elementInitiatedSeek = false;
   private readonly seekTimeoutTimer = this.registerDisposable(
@@ -109,8 +111,8 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   /**
-   * End of the seekable range. With `useManifestEdge`, that of a live video reaches to the newest media, which may not
-   * play smoothly.
+   * End of the seekable range. For live video, that is where live playback starts. With `useManifestEdge`, it is the
+   * end of the newest media, which may not play smoothly.
    */
   getSeekableEnd(useManifestEdge = false): PlayerTime {
     const { videoData, liveReadahead } = this;
@@ -133,7 +135,9 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     return this.videoData.isLivePlayback && !this.videoData.formatSet?.isAdaptive();
   }
 
-  /** Without `now`, the seek is only announced. It is carried out after `delayMs`, or by a later call. */
+  /**
+   * Seeks to `time`. Without `now`, the seek is only announced, and carried out after `delayMs`, or by a later call.
+   */
   startSeek(time: PlayerTime, now = true, useManifestEdge = false, delayMs = 0): void {
     if (this.seekInProgress) {
       if (time === this.targetTime) return;
@@ -147,8 +151,8 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   /**
-   * Whether the target can stay infinite, which means the live head. It can if the head is found later, during the
-   * seek.
+   * Whether `time` is infinite and can stay so. Infinity stands for the newest part of a live stream, whose exact time
+   * may be found later, during the seek.
    */
   private keepsTarget(time: PlayerTime): boolean {
     const awaitsMetadata = this.isLiveByUrl() && !this.element?.getReadyState();
@@ -196,7 +200,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.pendingElementSeek ??= new ResolvablePromise();
     const seek = this.pendingElementSeek;
     seek.then((elementTime) => {
-      // A newer seek may have replaced this one.
+      // A newer seek may have replaced this one. Only the newest one reports its end.
       if (this.pendingElementSeek !== seek) return;
       this.pendingSeek?.resolve(elementTime);
       this.publish('seekend');
@@ -205,7 +209,10 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.seekElementToTarget();
   }
 
-  /** Does nothing while the element can't seek there. Called again whenever data arrives. */
+  /**
+   * Moves the element to the target of the seek. Does nothing while the element can't seek there: called again whenever
+   * data arrives.
+   */
   private seekElementToTarget(): void {
     const { pendingElementSeek, element } = this;
     const isTaken = this.toMediaTime(this.targetTime) === this.lastElementSeekTime;
@@ -213,7 +220,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
       return;
     }
     const end = this.getSeekableEnd();
-    // If the length is unknown, there is no end to seek to.
+    // `end` is 0 while the length of the video is unknown.
     if (!this.videoData.isLivePlayback && end > 0 && this.targetTime >= end - END_MARGIN_SECONDS) {
       this.targetTime = end;
       this.publish('ended');
@@ -280,7 +287,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     listeners.listen(element, 'seeked', () => this.pendingElementSeek?.resolve(element.getCurrentTime()));
   }
 
-  /** Follows a seek that the element has begun itself, as by its own controls. */
+  /** Follows a seek that the element has begun itself, for example by its own controls. */
   private onElementSeeking(): void {
     const time = this.toPlayerTime(this.element!.getCurrentTime());
     const isElsewhere = this.elementInitiatedSeek && Math.abs(time - this.targetTime) > ROUNDING_SECONDS;
@@ -335,7 +342,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.loaderSubscriptions.push(key);
   }
 
-  /** Moves the element a little, without a seek of the loader. */
+  /** Moves the element a little, but not the loader: browsers show a replaced picture only after a seek. */
   private nudgeElementSeek(): void {
     const time = this.getCurrentTime() + NUDGE_SECONDS;
     this.resetSeek();

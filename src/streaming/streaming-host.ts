@@ -18,7 +18,7 @@ export interface StreamingPlayerConfig {
   readonly decoderCapabilities: DecoderCapabilities;
   /** The bandwidth estimator that all playbacks of the player share. */
   readonly schedule: BandwidthEstimator;
-  /** Limit after repeated stalls. It also applies to the player's next videos. */
+  /** Limits the quality after repeated stalls, also for the player's next videos. */
   qualityConstraint: QualityConstraint;
   /** Despite its name, true if the viewer hardly watches, so that the quality may be reduced. */
   userEngaged: boolean;
@@ -45,7 +45,7 @@ export interface StreamingVideoData {
   readonly ctrlValue?: string | null;
   readonly highResLogging: boolean;
 
-  /** Follows the playback position, unlike `initialStartSeconds`, which stays the requested start. */
+  /** Changes with the playback position, unlike `initialStartSeconds`, which stays the requested start. */
   readonly startSeconds: PlayerTime;
   readonly initialStartSeconds: number;
   readonly playbackStarted: boolean;
@@ -61,7 +61,7 @@ export interface StreamingVideoData {
 
   /** Range of qualities that the host page or the settings menu has set (reason "m"). */
   readonly userQualityConstraint: QualityConstraint;
-  /** Despite its name, no request but the limit that the server has set (reason "u"). */
+  /** Despite its name, this isn't a request, but the limit that the server has set (reason "u"). */
   readonly requestedQualityConstraint: QualityConstraint;
   /** Quality of the largest format that the device decodes in hardware (reason "c"). */
   readonly acceleratedQualityCap: QualityConstraint;

@@ -51,7 +51,7 @@ import type { ResolvablePromise } from './resolvable-promise';
 
 const HEAD_LAG_HALF_LIFE = 5;
 const WATCHDOG_MS = 10_000;
-/** After a seek, playback has arrived once it is at most this many seconds past the target. */
+/** A seek has ended once playback is at its target, or at most this many seconds past it. */
 const SEEK_SETTLED_SECONDS = 10;
 
 /**
@@ -62,7 +62,10 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   readonly requestSizer: RequestSizer;
   readonly formatSelector: FormatSelector;
   readonly hostStats = new HostStatsMap();
-  /** How many seconds the data of the live head is behind the wall clock. */
+  /**
+   * How many seconds pass between the server's answer and its arrival, by the clocks of server and device. For live
+   * streams.
+   */
   readonly headLagEstimator = new EwmaEstimator(HEAD_LAG_HALF_LIFE);
   readonly subsegmentController: SubsegmentReadahead | null;
   requestPredictor: HeadArrivalPredictor | null = null;
@@ -81,11 +84,11 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   currentTime: MediaTime = Number.NaN;
   seeking = false;
   awaitsPicture = true;
-  /** Sends requests only while the network is idle. */
+  /** Whether the loader sends requests only while the network is idle. */
   paused = false;
-  /** Sends no requests at all. */
+  /** Whether the loader sends no requests at all. */
   suspended = false;
-  /** Playback has run out of media. Set by the player. */
+  /** Whether playback has run out of media. Set by the player. */
   rebuffered = false;
   mediaSourceDuration = Number.NaN;
   lastSeekTime = 0;
@@ -99,13 +102,13 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   firstAudioResponseUrl = '';
   videoHostLabel = '';
 
-  // For live streams whose segments are fetched by number:
-  /** How many segments to stay behind the live head; NaN until the player sets it. */
+  // The next fields are for live streams whose segments are fetched by number.
+  /** How many segments to stay behind the newest one; NaN until the player sets it. */
   headReadaheadSegments = Number.NaN;
   headMffaMs = Number.NaN;
-  /** The player still has to seek to where both tracks begin. */
+  /** Whether the player still has to seek to the time at which both audio and video begin. */
   syncSeekPending = false;
-  /** Resolved with the start of the live head, once that is known. Set by the timeline. */
+  /** The loader resolves this with the start of the newest live segment, once that is known. Set by the timeline. */
   pendingHeadSeek: ResolvablePromise<number> | null = null;
 
   private readonly scheduler = new RequestScheduler(this);
@@ -179,7 +182,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
       this.scheduler.requestHeaders(this.videoTrack, choice.video, isAtStart);
       this.scheduler.requestHeaders(this.audioTrack, choice.audio, isAtStart);
     }
-    // Published after the requests were sent, because the listeners take their time.
+    // Published only now that the requests were sent, because the listeners take their time.
     this.publishVideoFormatChange(choice);
     if (deferStart) {
       this.pauseLoader();
@@ -308,7 +311,10 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSoonTimer.startTimerIfIdle();
   }
 
-  /** Allows the page to fetch this many bytes of something else, unless playback would have to wait for that. */
+  /**
+   * Returns whether the page may now fetch this many bytes of something else. False if playback would have to wait for
+   * that.
+   */
   grantRoomFor(bytes: number): boolean {
     return grantRoomFor(bytes, this);
   }
@@ -349,8 +355,8 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   }
 
   /**
-   * Resolves with the target, or with undefined while the live head is still unknown. Rejects if the loader is
-   * disposed.
+   * Seeks to `target`, and resolves with it. Resolves with undefined while the first live segment hasn't arrived.
+   * Rejects if the loader is disposed.
    */
   seek(target: MediaTime): Promise<MediaTime | undefined> {
     const arrival = this.seeks.seek(target);
@@ -358,7 +364,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     return arrival;
   }
 
-  /** Returns the position from which playback will go on. */
+  /** Seeks to the newest part of a live stream. Returns the time from which playback will go on. */
   seekToLiveHead(): MediaTime {
     return this.seeks.seekToLiveHead();
   }
@@ -405,7 +411,10 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.publish('ctmp', key, value, once);
   }
 
-  /** Records the current time, or the time at this offset from the start of the page's navigation. */
+  /**
+   * Records when an event has happened: now or, with `navigationOffsetMs`, that long after the start of the page's
+   * navigation.
+   */
   recordTick(name: string, navigationOffsetMs?: number): void {
     this.ticks[name] =
       navigationOffsetMs === undefined ? nowMs() : window.performance.timing.navigationStart + navigationOffsetMs;

@@ -15,8 +15,8 @@ import { SegmentRequest } from './requests/segment-request';
 const makeFormat = () => new MediaFormat('137', 'video/mp4', { byteRate: 200, video: new VideoInfo(1920, 1080) });
 
 /**
- * One file: 100 bytes of init segment, 80 of index, then four segments of 1000 bytes and 5 s. The index counts 10 ticks
- * a second, the media 100.
+ * Makes a stream that is one file: 100 bytes of init segment, 80 of index, then four segments of 1000 bytes and 5 s.
+ * The index counts 10 ticks a second, the media 100.
  */
 export function makeFileStream(isIndexed = true): SegmentBaseRepresentation {
   const init = byteRangeFromLength(0, 100);

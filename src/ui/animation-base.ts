@@ -1,8 +1,8 @@
 import { EventDispatcher } from '../base/events/event-dispatcher';
 
-/** Base of element animations, which raise "begin", "end" and "finish". */
+/** Base class of an element's animations, which fire the events "begin", "end" and "finish". */
 export class AnimationBase extends EventDispatcher {
-  /** 1 while playing, else 0. */
+  /** 1 while the animation plays, 0 if not. */
   protected playState: 0 | 1 = 0;
   protected startTime: number | null = null;
   protected endTime: number | null = null;

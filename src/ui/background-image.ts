@@ -7,7 +7,7 @@ export function setBackgroundImage(element: HTMLElement, url: string | null | un
   element.style.backgroundImage = toBackgroundImage(url);
 }
 
-/** Returns a `style` attribute for templates. */
+/** Returns the text of a `style` attribute with this background image, for use in templates. */
 export function makeBackgroundStyle(url: string | null | undefined): string {
   return url ? `background-image: ${toBackgroundImage(url)}` : '';
 }

@@ -13,17 +13,17 @@ export interface BoxEdges {
 export interface BoxPlacement extends BoxSize {
   left: number;
   top: number;
-  /** Bits that say how the box was changed, or where it overflows; 256 if there was no viewport. */
+  /** Bits that say how the box was changed, or at which edges it leaves the viewport. 256 if no viewport was given. */
   status: number;
 }
 
 /**
- * The bits for one direction. By the first four, callers choose what to do about an overflow; the others are for
- * `status`.
+ * The bits for one direction. In `overflow`, callers combine the first four to say what to do if the box leaves the
+ * viewport. The others are returned in `status`.
  */
 interface AxisBits {
   move: number;
-  /** Moves the box only if its anchor is inside the viewport. */
+  /** Used with `move`: the box is only moved if its anchor is inside the viewport. */
   moveFromInside: number;
   resize: number;
   report: number;
@@ -60,7 +60,8 @@ const CORNER_RIGHT = 4;
 const NO_VIEWPORT = 256;
 
 /**
- * Places the given corner of a box at a point. The bits of `overflow` say what to do if the box leaves the viewport.
+ * Places the given corner of a box at a point (`anchor`). The bits of `overflow` say what to do if the box then leaves
+ * the viewport.
  */
 export function positionBoxAtCoordinate(
   anchor: { x: number; y: number },

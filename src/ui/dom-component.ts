@@ -2,7 +2,7 @@ import { makeSingleton } from '../base/events/disposable';
 import { EventDispatcher } from '../base/events/event-dispatcher';
 import { ListenerGroup } from '../base/events/listener-group';
 
-/** Counts up for the ids of all components. */
+/** Gives each component a number for its id. */
 export class ComponentIdCounter {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(ComponentIdCounter);
   private next = 0;
@@ -12,7 +12,9 @@ export class ComponentIdCounter {
   }
 }
 
-/** Base of components that own an element, enter and leave the document with it, and have children that follow. */
+/**
+ * Base class of components that own an element. A component's children enter and leave the document together with it.
+ */
 export class DomComponent extends EventDispatcher {
   protected element: HTMLElement | null = null;
   protected parent: DomComponent | null = null;
@@ -57,7 +59,7 @@ export class DomComponent extends EventDispatcher {
     this.isInDocument = false;
   }
 
-  /** Throws if the component's events would go to anything but its parent component. */
+  /** A component's events go on to its parent component. Throws if `dispatcher` is anything else. */
   override setParentDispatcher(dispatcher: EventDispatcher | undefined): void {
     if (this.parent && this.parent !== dispatcher) throw new Error('Method not supported');
     super.setParentDispatcher(dispatcher);
@@ -69,7 +71,7 @@ export class DomComponent extends EventDispatcher {
     this.children.push(child);
   }
 
-  /** With `unrender`, the child's element leaves the page too. */
+  /** Removes a child component. With `unrender`, its element is removed from the page, too. */
   removeChild(childOrId: DomComponent | string, unrender = false): DomComponent {
     const id = typeof childOrId === 'string' ? childOrId : childOrId.getId();
     const child = this.children.find((other) => other.getId() === id);
@@ -84,7 +86,7 @@ export class DomComponent extends EventDispatcher {
     return child;
   }
 
-  /** The component's own listeners; they end when it leaves the document. */
+  /** Returns the component's own listeners, which are removed when the component leaves the document. */
   protected getListenerGroup(): ListenerGroup {
     this.listenerGroup ??= new ListenerGroup(this);
     return this.listenerGroup;

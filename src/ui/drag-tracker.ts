@@ -10,7 +10,7 @@ import { type DomHandler, DomListenerGroup } from '../base/dom/dom-listener-grou
 import { EventPublisher } from '../base/events/event-publisher';
 import { isGecko, isInternetExplorer, isWebKitBrowser } from '../base/page/user-agent';
 
-/** Page coordinates and the element concerned. */
+/** A point, in pixels from the page's top left corner, and the element to which the event belongs. */
 type GestureArguments = [x: number, y: number, element: Element | null];
 
 export type DragTrackerTopics = {
@@ -28,15 +28,18 @@ type PointerStage = 'over' | 'move' | 'out' | 'down' | 'up';
 export class DragTracker extends EventPublisher<DragTrackerTopics> {
   private readonly target: EventTarget;
   private readonly listeners: DomListenerGroup;
-  /** The "mouseout" event of a move into a child. The "mousemove" that follows at the same point is ignored. */
+  /**
+   * The "mouseout" event that was fired when the pointer moved into a child. Browsers then fire a "mousemove" at the
+   * same point, which is ignored.
+   */
   private pendingOut: MouseEvent | null = null;
   private touchId: number | null = null;
-  /** The mouse buttons that were held when the drag began. 0 if a script made the event. */
+  /** The mouse buttons that were held when the drag began, as in `event.buttons`. 0 if a script made the event. */
   private heldButtons = 0;
   private hovering = false;
   private dragging = false;
 
-  /** `hoverTarget`: the element on which hovering is watched, by default `element`. */
+  /** `hoverTarget` is the element on which events are watched. The default is `element`. */
   constructor(
     private readonly element: HTMLElement,
     private readonly draggable = false,
@@ -53,7 +56,7 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
     this.listenWhileIdle();
   }
 
-  /** Ends a running hover or drag. */
+  /** Ends a drag and a hover, if there are any, and reports their end. */
   cancel(): void {
     if (this.dragging) {
       this.dragging = false;
@@ -131,7 +134,7 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
       this.listeners.listen(this.target, 'dragstart', preventEventDefault);
     } else {
       preventEventDefault(event);
-      // In these browsers, preventing the event also keeps the focus from moving, so it is moved here.
+      // In these browsers, `preventDefault` also keeps the focus from moving, so the focus is moved here.
       if (isInternetExplorer() || isGecko()) moveFocus(getEventTarget(event) as Element | null);
     }
     this.dragging = true;
@@ -140,8 +143,8 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
   }
 
   private moveDrag(event: MouseEvent): void {
-    // The button was released without an event, as outside the window. The drag ends at the last place that was
-    // reported.
+    // Ends the drag if the button is no longer held. Browsers don't report its release if that happened outside the
+    // window.
     if (event.buttons < this.heldButtons) this.release(event);
     else this.publishAt(['hovermove', 'dragmove'], event);
   }

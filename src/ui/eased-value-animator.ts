@@ -16,7 +16,7 @@ export class EasedValueAnimator extends Disposable {
     super();
   }
 
-  /** Replaces a running animation. The last value is exactly `to`. */
+  /** Starts an animation, which replaces a running one. The last value is exactly `to`. */
   start(from: number, to: number, duration: number): void {
     this.from = from;
     this.to = to;

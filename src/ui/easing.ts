@@ -26,7 +26,9 @@ export class BezierCurve {
     return interpolate(this.y0, this.y1, this.y2, this.y3, t);
   }
 
-  /** Returns the curve parameter for this x, by Newton's method first, then by bisection. */
+  /**
+   * Returns the parameter `t` at which the curve reaches this x. Looks for it by Newton's method, then by bisection.
+   */
   solveBezierT(x: number): number {
     let t = (x - this.x0) / (this.x3 - this.x0);
     if (t <= 0) return 0;

@@ -12,12 +12,12 @@ enum FadeState {
 }
 
 /**
- * `aria-hidden` is removed this long after the element is shown, so that the style sheet's fade starts from the hidden
- * look.
+ * Elements with `aria-hidden` are transparent. The attribute is removed this long after the element is shown, so that
+ * the browser animates the fade.
  */
 const SHOWING_MS = 10;
 
-/** Shows and hides an element with a delay, so that its transitions can run and quick changes don't flicker. */
+/** Shows and hides an element with a fade. Quick changes don't make the element flicker. */
 export class FadeAnimation extends Disposable {
   private state = FadeState.Idle;
   private afterHide: (() => void) | undefined;
@@ -33,7 +33,7 @@ export class FadeAnimation extends Disposable {
     if (!startShown) uiElement.hide();
   }
 
-  /** Without a delay the element is shown at once. */
+  /** Shows the element after `delay` milliseconds, or at once without a delay. */
   show(delay?: number): void {
     if (this.state === FadeState.ShowPending || this.state === FadeState.Showing) return;
     if (this.state === FadeState.HidePending) this.runFadeStep();
@@ -47,7 +47,10 @@ export class FadeAnimation extends Disposable {
     }
   }
 
-  /** `afterHide` also runs after later calls that pass no callback. */
+  /**
+   * Hides the element after its fade, then calls `afterHide`. The callback is kept: if a later call passes none, it is
+   * called again.
+   */
   hide(afterHide?: () => void): void {
     if (this.state === FadeState.HidePending) return;
     if (this.state === FadeState.ShowPending || this.state === FadeState.Showing) {
@@ -60,7 +63,7 @@ export class FadeAnimation extends Disposable {
     }
   }
 
-  /** Ends a running fade at once: the element is then shown or hidden, as was asked for. */
+  /** Ends a running fade at once. The element is then shown or hidden, as the last call demanded. */
   stop(): void {
     while (this.state !== FadeState.Idle && this.state !== FadeState.Hidden) {
       this.timer.stop();

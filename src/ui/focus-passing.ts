@@ -1,6 +1,6 @@
 /**
- * Moves the focus from an element that is about to be hidden, removed or disabled to an ancestor. Without this, the
- * page would get the focus, and the player no more keys.
+ * Must be called before an element is hidden, removed or disabled. If the focus is in this element, moves it to an
+ * ancestor. Without this, the focus would go to the page, and the player would get no more keys.
  */
 export function passFocusOn(from: Element): void {
   if (from.contains(document.activeElement)) from.parentElement?.closest<HTMLElement>('[tabindex]')?.focus();

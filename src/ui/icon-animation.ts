@@ -6,14 +6,16 @@ import { generateElementId, type UiChild, type UiTemplate } from './ui-component
 const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
 const MORPH_MS = 200;
 
-/** Calls back in every frame of an animation with its progress, from 0 to 1, with a soft start and end. */
+/**
+ * Calls a function in every frame of an animation with its progress, from 0 to 1. The animation starts and ends softly.
+ */
 export class EasedProgressAnimator extends Disposable {
   private callback: ((progress: number) => void) | undefined;
   private startTime = 0;
   private duration = 0;
   private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(() => this.step()));
 
-  /** Replaces a running animation. */
+  /** Starts an animation, which replaces a running one. */
   startEasedProgress(callback: (progress: number) => void, duration: number): void {
     this.callback = callback;
     this.duration = duration;
@@ -27,7 +29,10 @@ export class EasedProgressAnimator extends Disposable {
     this.callback?.(1.2 * t - 1.8 * t ** 2 + 1.6 * t ** 3);
   }
 
-  /** Morphs the first path in the element into that of the icon. Both must have the same drawing commands. */
+  /**
+   * Turns the first path in the element into the icon's path in an animation. Both must consist of the same drawing
+   * commands.
+   */
   morphIconPath(element: Element, icon: UiTemplate): void {
     const path = element.querySelector('path');
     const target = findPath(icon);
@@ -50,7 +55,9 @@ function findPath({ tag, attributes, children }: UiTemplate): string | undefined
 const isTemplate = (child: UiChild): child is UiTemplate =>
   typeof child === 'object' && child !== null && 'tag' in child;
 
-/** Gives the path a new id, because some browsers redraw its shadow copies only when their `href` changes. */
+/**
+ * Gives the path a new id: some browsers redraw the `<use>` copies that draw its shadow only if their `href` changes.
+ */
 function renameShadowedPath(element: Element, path: Element): void {
   if (!path.id) return;
   path.id = generateElementId();
@@ -59,7 +66,10 @@ function renameShadowedPath(element: Element, path: Element): void {
   }
 }
 
-/** Returns a function that mixes two paths with the same drawing commands: 0 gives the first one, 1 the second. */
+/**
+ * Returns a function that mixes two paths with the same drawing commands. For 0 it returns the first path, for 1 the
+ * second, and between them a mixture.
+ */
 export function makePathMixer(from: string, to: string): (progress: number) => string {
   const start = tokenize(from);
   const end = tokenize(to);
@@ -69,7 +79,10 @@ export function makePathMixer(from: string, to: string): (progress: number) => s
       .join('');
 }
 
-/** Splits a path into numbers and the text between them. A lone space stays text, although `Number` makes it 0. */
+/**
+ * Splits a path into numbers and the text between them. Only a part with a digit becomes a number: `Number` would make
+ * 0 out of a space.
+ */
 function tokenize(path: string): (number | string)[] {
   return (path.match(/[\d.-]+|[^\d.-]+/g) ?? []).map((token) => (/\d/.test(token) ? Number(token) : token));
 }

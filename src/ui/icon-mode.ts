@@ -1,6 +1,9 @@
 let spriteIcons = false;
 
-/** Sets whether the icons made from now on are images from the style sheet, instead of SVG drawings. */
+/**
+ * Chooses how the icons that are made from now on look: `true` for images from the style sheet, `false` for SVG
+ * drawings.
+ */
 export function useSpriteIcons(use: boolean): void {
   spriteIcons = use;
 }

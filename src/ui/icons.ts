@@ -4,7 +4,7 @@ import type { UiTemplate } from './ui-component';
 import { CUT_SPEAKER, FAR_WAVE, NEAR_WAVE, SLASH, SPEAKER } from './volume-shapes';
 import { drawWordmark } from './wordmarks';
 
-/** Control icons are drawn on a square of this size. */
+/** The icons of the controls are drawn on a square with sides of this length. */
 const CONTROL_SIZE = 36;
 
 function makeIcon(
@@ -35,7 +35,7 @@ function greyWithShadow(d: string): UiTemplate {
   return { tag: 'path', attributes: { d, fill: '#eaeaea' }, shadow: true };
 }
 
-/** The style sheet sets the colour. */
+/** Makes a drawing with a shadow. The style sheet sets its colour. */
 function styledWithShadow(d: string): UiTemplate {
   return { tag: 'path', class: 'zvp-svg-fill', attributes: { d }, shadow: true };
 }
@@ -55,7 +55,7 @@ export const makeReplayIcon = () => makeIcon('replay', CONTROL_SIZE, [styledWith
 export const makeNextIcon = () => makeIcon('next', CONTROL_SIZE, [styledWithShadow('M10 10v16l12-8zM23 10h3v16h-3z')]);
 export const makePrevIcon = () => makeIcon('prev', CONTROL_SIZE, [styledWithShadow('M26 10v16l-12-8zM10 10h3v16h-3z')]);
 
-// Seeking by keys: an arrow around the number of seconds
+// Seeking by keys: an arrow around the number of seconds.
 const BACK_ARROW = 'M18 8V4.5L13 9l5 4.5V10a9 9 0 1 1-9 9H7A11 11 0 1 0 18 8z';
 const FORWARD_ARROW = 'M18 8V4.5L23 9l-5 4.5V10a9 9 0 1 0 9 9h2A11 11 0 1 1 18 8z';
 const FIVE =
@@ -117,7 +117,7 @@ export const makeAirplayOffIcon = () => makeIcon('airplay-off', CONTROL_SIZE, [s
 export const makeAirplayOnIcon = () =>
   makeIcon('airplay-on', CONTROL_SIZE, [styledWithShadow(`${AIRPLAY}M11 13h14v8H11z`)]);
 
-// The size button. Its two icons morph into each other.
+// The size button. Its two icons turn into each other in an animation.
 export const makeTheaterModeIcon = () =>
   makeIcon('theater-mode', CONTROL_SIZE, [styledWithShadow('M8 11L28 11L28 25L8 25ZM10 13L10 23L26 23L26 13Z')]);
 export const makeDefaultViewIcon = () =>
@@ -126,8 +126,8 @@ export const makeFullscreenIcon = () => makeIcon('full-screen', CONTROL_SIZE, ma
 export const makeExitFullscreenIcon = () => makeIcon('full-screen-close', CONTROL_SIZE, makeCorners(INNER_CORNER, 2));
 
 /**
- * Draws the corner at the top left and three rotated copies. By their numbers, the style sheet moves each in its own
- * direction.
+ * Draws the corner at the top left and three rotated copies. Each has a number in its class, by which the style sheet
+ * moves it in its own direction.
  */
 function makeCorners(d: string, firstNumber: number): UiTemplate[] {
   return [0, 1, 2, 3].map((turn) => ({
@@ -144,7 +144,7 @@ function makeCorners(d: string, firstNumber: number): UiTemplate[] {
   }));
 }
 
-// Logos that link to the service. They aren't squares.
+// Logos that link to the service. Unlike the other icons, they aren't squares.
 export const makeLogoIcon = () =>
   makeIcon('logo', 67, [styledWithShadow(drawWordmark('Zuvio', 9.5, 24))], { version: '1.1', viewBox: '0 0 67 36' });
 export const makeGamingLogoIcon = () =>
@@ -291,7 +291,8 @@ export const makeShoppingCardIcon = () =>
     },
   ]);
 
-// Services to share on. Their signs are cut out of a coloured square, with a white square behind it.
+// Icons of the sites on which a video can be shared. Each site's sign is cut out of a coloured square, with a white
+// square behind it.
 const makeServiceIcon = (spriteName: string, color: string, cutOut: string) =>
   makeIcon(spriteName, 38, [
     white('M2 2h34v34H2z'),
@@ -339,7 +340,7 @@ export const makeFastRewindIcon = () =>
   makeIcon('fast-rewind', CONTROL_SIZE, [styledWithShadow('M18 10v16L7 18zM29 10v16l-11-8z')]);
 export const makeFastForwardIcon = () =>
   makeIcon('fast-forward', CONTROL_SIZE, [styledWithShadow('M7 10v16l11-8zM18 10v16l11-8z')]);
-/** For light backgrounds. */
+/** A black icon for light backgrounds. */
 export const makeVolumeMutedDarkIcon = () =>
   makeIcon('volume-muted-dark', CONTROL_SIZE, [
     { tag: 'path', class: 'zvp-svg-fill', attributes: { d: MUTED_SPEAKER, style: 'fill: #000' } },
@@ -371,7 +372,7 @@ export const makeSmallLogoIcon = () =>
   ]);
 
 // Play buttons over the poster
-/** By `backgroundClass`, the style sheet colours the badge behind the triangle. */
+/** A triangle on a badge. The style sheet finds the badge by `backgroundClass` and sets its colour. */
 export const makeLargePlayIcon = (backgroundClass = 'zvp-large-play-button-bg') =>
   makeIcon(
     'large-play-button-hover',
@@ -392,7 +393,7 @@ export const makeLargePlayIcon = (backgroundClass = 'zvp-large-play-button-bg') 
     ],
     { viewBox: '0 0 68 48' },
   );
-/** A triangle without a background: the play button puts a disc in the video's own colour behind it. */
+/** A triangle without a background. The play button puts a disc in a colour of the video's own behind it. */
 export const makeDiscPlayIcon = () => makeIcon('dni-large-play-button', 75, [white('M29 22v31l24-15.5z')]);
 export const makeHouseBrandPlayIcon = () =>
   makeIcon('house-brand-large-play-button', 60, [

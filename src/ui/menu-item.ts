@@ -24,7 +24,10 @@ export class MenuItem extends PublishingUiElement {
   }
 }
 
-/** A row with the bindings "label" and "content". A link needs no tab index: it takes the focus anyway. */
+/**
+ * Makes a menu's row. Its two texts, "label" and "content", can be changed later. A link can get the focus without a
+ * tab index.
+ */
 export function makeMenuItemTemplate(
   attributes: NonNullable<UiTemplate['attributes']> = {},
   classes: readonly string[] = [],

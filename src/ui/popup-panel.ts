@@ -1,9 +1,9 @@
 import { PublishingUiElement } from './ui-component';
 
 export type PanelTopics = {
-  /** The panel's content may have a new size. */
+  /** Published when the panel's content may have a new size. */
   'size-change': [];
-  /** The viewer wants to return to the previous panel. */
+  /** Published when the viewer wants to return to the previous panel. */
   back: [];
 };
 
@@ -13,9 +13,12 @@ export interface PanelHeader {
   options?: { label: string; onClick: () => void };
 }
 
-/** One page of a panel menu. Its header has a button that leads back, and stays in place while the content scrolls. */
+/**
+ * One page of a menu. Its header has a button that leads back to the previous page, and stays in place while the
+ * content scrolls.
+ */
 export class PopupPanel extends PublishingUiElement<PanelTopics> {
-  /** Whoever creates the content must dispose it. */
+  /** Doesn't dispose `content`: whoever has created it must do that. */
   constructor(
     readonly content: PublishingUiElement,
     header?: PanelHeader,

@@ -1,2 +1,2 @@
-// Tests import style sheets for their effect.
+// Lets tests import a style sheet, which adds it to the page.
 declare module '*.css';

@@ -10,33 +10,36 @@ import { passFocusOn } from './focus-passing';
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
 
-/** A template, a text, or anything that brings its own element. Empty entries are skipped. */
+/**
+ * What an element can contain: a template, a text, or an object that brings its own element. Empty entries are skipped.
+ */
 export type UiChild = UiTemplate | { readonly element: Element } | string | null | undefined;
 
-/** The possible values of a binding. Null removes an attribute. */
+/** The values that `updateValue` can put into a binding. Null removes an attribute. */
 export type UiValue = UiChild | Node | number | boolean | readonly UiValue[];
 
 type AttributeValue = string | number | boolean | null | undefined;
 
 /**
- * Describes an element and its contents. A text that is only "{{name}}" is a binding: `updateValue` fills it in later.
+ * Describes an element and its contents. A text or attribute that is only "{{name}}" is a binding: a place that
+ * `updateValue` fills later.
  */
 export interface UiTemplate {
   /** An "svg" element and everything in it are SVG elements. */
   tag: string;
-  /** The whole `class` attribute, which is also the element's key in `namedElements`. Or a binding. */
+  /** The whole `class` attribute. The element is found under this text in `namedElements`. May also be a binding. */
   class?: string;
-  /** Only used if `class` is missing. Each of them is a key in `namedElements`. */
+  /** Used if `class` is missing. The element is found under each of these names in `namedElements`. */
   classes?: readonly string[];
   attributes?: Readonly<Record<string, AttributeValue>>;
-  /** If there is a text, `children` is ignored. */
+  /** The element's text. If it is set, `children` is ignored. */
   text?: string;
   children?: readonly UiChild[];
-  /** Puts a shadow copy of this drawing below its siblings. */
+  /** Adds a copy of this SVG drawing as a shadow, behind all drawings in the same element. */
   shadow?: boolean;
 }
 
-/** `slot` is "child" for the node's contents, or the name of an attribute. */
+/** The place that a binding fills. `slot` is "child" for the node's contents, or the name of an attribute. */
 interface Binding {
   readonly node: HTMLElement;
   readonly slot: string;
@@ -49,10 +52,10 @@ export function generateElementId(): string {
   return `zvp-id-${++lastElementId}`;
 }
 
-/** An element tree, built from a template, whose bound values can be changed. */
+/** Builds an element and its contents from a template. The values of the template's bindings can be changed. */
 export class UiComponent extends Disposable {
   readonly element: HTMLElement;
-  /** Elements by the class text of their template. */
+  /** The elements by the classes in their template. */
   namedElements: Record<string, HTMLElement> = {};
   private bindings: Record<string, Binding> = {};
 
@@ -74,7 +77,7 @@ export class UiComponent extends Disposable {
     for (const name of Object.keys(values)) this.updateValue(name, values[name]);
   }
 
-  /** Ignores names that the template doesn't bind. */
+  /** Sets the value of a binding. Does nothing if the template has no binding with this name. */
   updateValue(name: string, value: UiValue): void {
     const binding = this.bindings[`{{${name}}}`];
     if (binding) this.applyBoundValue(binding.node, binding.slot, value);
@@ -127,7 +130,7 @@ export class UiComponent extends Disposable {
     }
   }
 
-  /** Returns a literal value as it is, and null for a binding. */
+  /** Returns the value, or null if it is a binding, which `updateValue` fills later. */
   private registerBinding<T extends string | number | boolean>(node: HTMLElement, slot: string, value: T): T | null {
     if (typeof value !== 'string' || !value.startsWith('{{')) return value;
     this.bindings[value] = { node, slot };
@@ -174,16 +177,18 @@ export class UiComponent extends Disposable {
   }
 }
 
-/** SVG elements get the type of HTML elements, because the components use only what both have. */
+/**
+ * Creates an element. SVG elements get the type of HTML elements, too, because the components only use what both have.
+ */
 function createElement(tag: string, isSvg: boolean): HTMLElement {
   if (!isSvg) return document.createElement(tag);
   const element = document.createElementNS(SVG_NAMESPACE, tag) as Element as HTMLElement;
-  // In Internet Explorer, the keyboard's focus would stop at every drawing.
+  // In Internet Explorer, the Tab key would otherwise stop at every drawing.
   if (isInternetExplorer()) element.setAttribute('focusable', 'false');
   return element;
 }
 
-/** No address may run as a script. Pictures run none, and may hold their data in theirs. */
+/** Makes addresses safe: none may run as a script. Images can't run scripts, so their addresses stay as they are. */
 function passAttribute({ localName }: Element, name: string, value: string): string {
   if (name === 'href') return sanitizeUrl(value);
   return name === 'src' && localName !== 'img' ? toWebUrl(value) : value;
@@ -197,15 +202,21 @@ function createShadowCopy(original: HTMLElement): Element {
   return copy;
 }
 
-/** Base class of everything that the player shows. It can be hidden, and its listeners end when it is disposed. */
+/**
+ * Base class of everything that the player shows. The element can be hidden. Its listeners are removed when it is
+ * disposed.
+ */
 export class UiElement extends UiComponent {
-  /** Empty, so that the style sheet sets the `display` of a visible element. */
+  /** The `display` of the element while it is shown. Empty, so that the style sheet decides. */
   protected readonly shownDisplay = '';
-  /** True at first, whatever the style sheet says: an element that starts hidden calls `hide`. */
+  /**
+   * False after `hide`. True at first, even if the style sheet hides the element: an element that must start hidden
+   * calls `hide`.
+   */
   visible = true;
   private readonly listenerRecords = new DomListenerGroup(this);
 
-  /** Fills the binding "content", or another one. */
+  /** Sets the value of the binding "content", or of another one. */
   setContent(value: UiValue, bindingName = 'content'): void {
     this.updateValue(bindingName, value);
   }
@@ -228,7 +239,7 @@ export class UiElement extends UiComponent {
     else this.hide();
   }
 
-  /** The handler runs with `context`, else with this component. */
+  /** Listens to an event of the element. In the handler, `this` is `context`, or by default this component. */
   listen(type: string, handler: DomHandler, context?: unknown): DomListenerRecord {
     return this.listenOn(this.element, type, handler, context);
   }
@@ -251,7 +262,7 @@ export class UiElement extends UiComponent {
   }
 }
 
-/** An element with events of its own. */
+/** An element that publishes events of its own. */
 export class PublishingUiElement<Topics extends TopicMap = AnyTopics> extends UiElement {
   private readonly publisher = this.registerDisposable(new EventPublisher<Topics>());
 

@@ -1,4 +1,4 @@
-/** Each letter starts at the left end of its baseline. */
+/** The letters' drawings. Each starts at the left end of the letter's baseline. */
 const letters: Record<string, { path: string; width: number }> = {
   Z: { path: 'v-2.5l6.3-7.9h-6v-2.6h9.7v2.5l-6.3 7.9h6.4v2.6z', width: 11.8 },
   u: { path: 'v-9.6h2.5v5.2a2.1 2.1 0 0 0 4.2 0v-5.2h2.5v5.2a4.6 4.6 0 0 1-9.2 0z', width: 10.2 },
@@ -26,7 +26,7 @@ const letters: Record<string, { path: string; width: number }> = {
   },
 };
 
-/** Draws a name of the service from the left end of its baseline. Capitals are 13 high. */
+/** Returns the path of a name of the service. `x` and `y` are the left end of its baseline. Capitals are 13 high. */
 export function drawWordmark(text: string, x: number, y: number): string {
   let left = x;
   let path = '';

@@ -4,12 +4,12 @@ export type PlayerArgs = Record<string, unknown>;
 /** The service gets only this many characters of the embedding page's address. */
 export const MAX_EMBED_URL_LENGTH = 128;
 
-/** True for undefined and null. An empty text counts as given. */
+/** Whether the value is undefined or null. An empty text isn't absent. */
 export function isAbsent(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
-/** Compares with "==", because pages pass numbers also as text. */
+/** Compares with "==", because pages also pass numbers as text: "1" equals 1. */
 function equalsLoosely(a: unknown, b: unknown): boolean {
   // biome-ignore lint/suspicious/noDoubleEquals: the conversion is the point here.
   return a == b;
@@ -19,7 +19,7 @@ export function parseBoolArg<D>(defaultValue: D, value: unknown): D | boolean {
   return isAbsent(value) ? defaultValue : equalsLoosely(value, '1');
 }
 
-/** Text that is no number gives NaN, not the default. */
+/** Returns the default only if the value is absent. A text that is no number gives NaN. */
 export function parseNumberArg<D>(defaultValue: D, value: unknown): D | number {
   return isAbsent(value) ? defaultValue : Number(value);
 }
@@ -28,22 +28,25 @@ export function parseStringArg<D>(defaultValue: D, value: unknown): D | string {
   return isAbsent(value) ? defaultValue : String(value);
 }
 
-/** Returns the matching member itself: for the text "3" the number 3, if `members` holds numbers. */
+/**
+ * Returns the member that equals the value, as it stands in `members`: for the text "3" the number 3. If none does,
+ * returns the default.
+ */
 export function parseEnumArg<D, M>(defaultValue: D, value: unknown, members: readonly M[]): D | M {
   if (isAbsent(value)) return defaultValue;
   const index = members.findIndex((member) => equalsLoosely(member, value));
   return index < 0 ? defaultValue : members[index];
 }
 
-/** The video id under any of the names that pages use for it. */
+/** Returns the video's id, which pages pass under different names. */
 export function getVideoIdFromArgs(args: PlayerArgs): string | undefined {
   const id = args.docid || args.video_id || args.videoId || args.id;
   return id ? String(id) : undefined;
 }
 
 /**
- * Width divided by height of a text such as "16:9"; NaN for any other text. `allowFullSize` also accepts "fullwidth"
- * (Infinity) and "fullheight" (0).
+ * Returns width divided by height for a text such as "16:9", and NaN for any other text. `allowFullSize` also accepts
+ * "fullwidth" (Infinity) and "fullheight" (0).
  */
 export function parseAspectRatio(text: string, allowFullSize = false): number {
   if (allowFullSize && text === 'fullwidth') return Number.POSITIVE_INFINITY;

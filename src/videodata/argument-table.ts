@@ -12,14 +12,14 @@ import {
 /** Computes a field's new value from its argument. `current` is the field's present value. */
 export type ArgumentRule<Value> = (value: unknown, current: Value) => Value;
 
-/** One line of a table: the argument's name, the field that it fills, and how. */
+/** One line of a table: the argument's name, the field that it fills, and the rule that computes the value. */
 export type ArgumentRow<Target> = {
   [Field in keyof Target]-?: readonly [argument: string, field: Field, rule: ArgumentRule<Target[Field]>];
 }[keyof Target];
 
 export type ArgumentTable<Target> = readonly ArgumentRow<Target>[];
 
-/** Runs `read` and reports its exception, if any, so that one damaged argument doesn't stop the others. */
+/** Runs `read`, and logs its exception, if any: one damaged argument mustn't stop the others. */
 function attempt(read: () => void): void {
   try {
     read();
@@ -46,7 +46,7 @@ export function describeArguments<Target>(target: Target, table: ArgumentTable<T
   return args;
 }
 
-/** A reader for values that depend on several arguments, or fill several fields. */
+/** Reads values that depend on several arguments, or fill several fields. */
 export type ArgumentStep<Target> = (target: Target, args: PlayerArgs) => void;
 
 export function runSteps<Target>(target: Target, args: PlayerArgs, steps: readonly ArgumentStep<Target>[]): void {
@@ -63,7 +63,10 @@ export const flag = <T>(value: unknown, current: T): T | boolean => parseBoolArg
 export const number = <T>(value: unknown, current: T): T | number => parseNumberArg(current, value);
 export const text = <T>(value: unknown, current: T): T | string => parseStringArg(current, value);
 
-/** Accepts only the given members. Any other value gives `fallback` or, without one, keeps the field. */
+/**
+ * Makes a rule that accepts only the given members. Any other value gives `fallback` or, if there is none, keeps the
+ * field.
+ */
 export function oneOf<M>(members: readonly M[], fallback?: M) {
   return <T>(value: unknown, current: T): T | M =>
     isAbsent(value) ? current : parseEnumArg(fallback ?? current, value, members);
@@ -75,7 +78,7 @@ export const setIfGiven = <T>(value: unknown, current: T): T | boolean => (isEmp
 export const numberIfGiven = <T>(value: unknown, current: T): T | number => (isEmpty(value) ? current : Number(value));
 export const textIfGiven = <T>(value: unknown, current: T): T | string => (isEmpty(value) ? current : String(value));
 
-/** Takes the value unchanged, of whatever type. */
+/** Stores the argument as it is, of whatever type. */
 export const asGiven = <T>(value: unknown, current: T): T => (isEmpty(value) ? current : (value as T));
 
 /** Reads a list of query strings, separated by commas. */

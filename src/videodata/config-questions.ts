@@ -23,7 +23,7 @@ import type { ExperimentFlags } from './experiment-flags';
 export type PageType =
   'adunit' | 'detailpage' | 'editpage' | 'embedded' | 'lorvan' | 'previewpage' | 'profilepage' | 'nubrel';
 
-/** "0": no controls, "1": the player's own, "3": those of the browser. */
+/** Which controls the player shows. "0": none, "1": its own, "3": those of the browser. */
 export type ControlsMode = '0' | '1' | '3';
 
 /** Name, version and platform of the client, sent with every request and report. */
@@ -34,7 +34,7 @@ export interface ClientInfo {
   [key: string]: string;
 }
 
-/** The host in an address, with its port if there is one. */
+/** Returns the host in an address, with its port if there is one. */
 export function getHostWithPort(url: string): string {
   return /^[^/?#]*\/\/(?:[^/?#@]*@)?([^/?#]*)/.exec(url)?.[1] ?? '';
 }
@@ -43,7 +43,7 @@ export function getDevicePixelRatio(): number {
   return Math.max(window.devicePixelRatio || 1, 1);
 }
 
-/** Browsers that can show spherical video, and from which engine version on. */
+/** Browsers that can show spherical video. The numbers are the first engine versions that can. */
 const sphericalBrowsers = [
   { isBrowser: isBrisaBrowser, onDravon: 51, elsewhere: 0 },
   { isBrowser: isFirefox, onDravon: 48, elsewhere: 38 },
@@ -156,11 +156,14 @@ export abstract class ConfigQuestions extends Disposable {
     if (isFirefox() && (!isEngineVersionAtLeast(47) || (isEngineVersionAtLeast(51) && !isEngineVersionAtLeast(52)))) {
       return false;
     }
-    // The property is only looked for: reading it would make the browser create the class.
+    // Only checks whether the property exists: reading it would make the browser create the class.
     return 'AudioContext' in pageWindow || 'webkitAudioContext' in pageWindow;
   }
 
-  /** The host for links to the service. The privacy-enhanced host is replaced, as it has no pages but players. */
+  /**
+   * Returns the host for links to the service. The privacy-enhanced host has only players, no other pages, so the main
+   * host replaces it.
+   */
   getCanonicalHost(): string {
     const host = getHostWithPort(this.baseZvUrl);
     return host === privacyEnhancedHost ? mainWebHost : host;
@@ -170,7 +173,7 @@ export abstract class ConfigQuestions extends Disposable {
     return this.playerStyle === 'gaming' ? gamingHost : this.getCanonicalHost();
   }
 
-  /** The signed-in user's image in the size of the user menu. */
+  /** Returns the address of the signed-in user's image, in the size of the user menu. */
   getUserAvatarUrl(): string {
     const url = this.userDisplayImage;
     if (!url || this.experiments.isEnabled('web_player_pixrow_url_killswitch')) return url;

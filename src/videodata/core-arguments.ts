@@ -23,7 +23,7 @@ import { getThumbnailsFromArgs, getThumbnailsFromResponse } from './thumbnails';
 import type { VideoRecord } from './video-record';
 import { latencyClasses } from './video-record-types';
 
-/** Reads a time in seconds. A value that is no finite number is ignored: it would make the media element throw. */
+/** Reads a time in seconds. Ignores anything but a finite number, because that would make the media element throw. */
 function seconds<T>(value: unknown, current: T): T | number {
   const time = numberIfGiven(value, Number.NaN);
   return Number.isFinite(time) ? time : current;
@@ -36,10 +36,10 @@ function wholeNumber<T>(value: unknown, current: T): T | number {
 
 const firstText = (value: unknown, current: string | undefined) => current || textIfGiven(value, current);
 
-/** The value "0" switches media source extensions off. Later values don't switch them on again. */
+/** Whether media source extensions are switched off, by the value "0". Later values don't switch them on again. */
 const isDashRefused = (value: unknown, current: boolean) => current || String(value) === '0';
 
-/** iOS before version 5 can't seek in a live HLS playlist. */
+/** Whether viewers can seek in the live video. iOS before version 5 can't do so in an HLS playlist. */
 function canSeekInLive(value: unknown): boolean {
   return isOne(value) && (isMediaSourceAvailable() || !(getIosVersion() < 5));
 }
@@ -115,12 +115,12 @@ function readStart(record: VideoRecord, args: PlayerArgs): void {
     const start = seconds(args.start, seconds(args.startSeconds, undefined));
     if (start !== undefined) record.startSeconds = record.initialStartSeconds = Math.max(start, 0);
   }
-  // The progress bar marks `clipStart` as the start of a clip. A video that is only resumed there is no clip.
+  // Sets the start of the clip, which the progress bar marks. A video that is only resumed at this time is no clip.
   if (!isOne(args.resume) && !record.isLivePlayback)
     record.clipStart = Math.max(seconds(args.start, record.clipStart), 0);
 }
 
-/** Adds the thumbnails in the arguments to the known ones, because an update may bring none. */
+/** Adds the thumbnails in the arguments to the known ones. They aren't replaced, because an update may bring none. */
 function readThumbnails(record: VideoRecord, args: PlayerArgs): void {
   const thumbnail = isOne(args.corewire_thumbnail) && record.playerResponse?.videoDetails?.thumbnail;
   const found = thumbnail ? getThumbnailsFromResponse(thumbnail.thumbnails) : getThumbnailsFromArgs(args, '');

@@ -33,7 +33,7 @@ export abstract class DeviceSwitches extends PageContext {
     this.isMobile ||
     (this.experiments.isEnabled('block_desktop_background_playback_with_mobile_cookie') && hasPassedMobileCookieTime());
   readonly supportsMute = isMuteSupported();
-  /** Whether playback has to start in a task of its own after the source was set, as in Trident and Edge. */
+  /** Whether playback has to start in a later task than the one that sets the source, as in Trident and Edge. */
   readonly deferPlaybackStart = defersPlaybackStart();
   readonly showInfo =
     this.forceNewUi ||
@@ -42,7 +42,7 @@ export abstract class DeviceSwitches extends PageContext {
 
   private readonly isOldDravonMobile = this.isMobile && dravonVersion() <= 2.3;
   readonly controlsMode = this.chooseControlsMode();
-  /** Whether the volume is left to the media element: then the player neither sets nor stores it. */
+  /** Whether the volume is left to the media element. If so, the player neither sets nor stores it. */
   readonly usesMediaVolume =
     this.controlsMode === '3' || this.isMobile || parseBoolArg(false, this.args.use_media_volume);
   readonly useTabletControls = this.isMobile;
@@ -128,13 +128,16 @@ function hasPlaybackRates(): boolean {
   );
 }
 
-/** Whether the time is over until which the service's mobile pages have allowed background playback. */
+/**
+ * Whether the time has passed until which the service's mobile pages allow background playback. They store it in a
+ * cookie.
+ */
 function hasPassedMobileCookieTime(): boolean {
   const now = Math.floor(Date.now() / 1000);
   return now > Number.parseInt(UserPrefs.getInstance().get('dhmu', String(now)), 10);
 }
 
-/** Reads a size such as "640x360"; null unless both sides are above 0. */
+/** Reads a size such as "640x360". Returns null unless both sides are above 0. */
 function parseContainerSize(text: string): ContainerSize | null {
   const [width, height, ...rest] = text.split('x').map((part) => Number.parseInt(part, 10));
   return width > 0 && height > 0 && rest.length === 0 ? { width, height } : null;

@@ -18,10 +18,10 @@ import { buildInfoParams, needsPlayer } from './video-info-params';
 export const SIGNATURE_TIMESTAMP = '17714';
 
 const TIME_LIMIT_MS = 10_000;
-/** Parameters about the moment of a request. Requests that differ only in these count as the same. */
+/** These parameters change all the time. Requests that differ only in them count as the same. */
 const MOMENT_PARAMS = ['lact', 'width', 'height', 'vis', 'splay'];
 /**
- * With one of these arguments the player won't ask for the video's information: the page has the formats, or a module
+ * With one of these arguments, no request for the video's information is needed: the page has the formats, or a module
  * plays the video.
  */
 const FORMAT_ARGUMENTS = [
@@ -33,11 +33,17 @@ const globalName = 'zv.player.earlyVideoInfo_';
 interface EarlyRequest {
   url: string;
   request: XMLHttpRequest;
-  /** Playback nonce of a request that the page has sent. The first playback of that video takes it over. */
+  /**
+   * The random id of the playback (its nonce), if the page has sent the request. The first playback of that video takes
+   * it over.
+   */
   nonce?: string;
 }
 
-/** Requests the information of a video that plays by itself, while the page's scripts are still loading. */
+/**
+ * Requests the information of a video that starts by itself, while the page's scripts are still loading. Returns
+ * undefined if the player has to send the request.
+ */
 export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpRequest | undefined {
   const baseUrl = `${location.origin}/`;
   const videoId = getVideoIdFromArgs(args);
@@ -56,7 +62,7 @@ export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpR
     cver: args.cver ?? 'html5',
     width: window.innerWidth,
     height: window.innerHeight,
-    // The id of the video that an ad interrupts. Only ads send it.
+    // Left out. Only ads send it: the id of the video that they interrupt.
     content_v: undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
   });
@@ -72,7 +78,7 @@ function isLeftToPlayer(args: PlayerArgs): boolean {
 
 /**
  * Chooses the load policies of captions and annotations as the player does. With the browser's own controls, captions
- * wait for the viewer (3).
+ * don't follow the viewer's last choice (policy 3).
  */
 function chooseLoadPolicies(args: PlayerArgs): PlayerArgs {
   const isMobile = isSet(args.is_html5_mobile_device);
@@ -86,10 +92,13 @@ function chooseLoadPolicies(args: PlayerArgs): PlayerArgs {
   };
 }
 
-/** Adds the nonce of the page's early request, so that the player sends the same request and gets that answer. */
+/**
+ * Adds the nonce of the page's early request to the arguments. The player then sends the same request, and gets the
+ * early answer.
+ */
 export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
   const early = getPageGlobal<EarlyRequest>(globalName);
-  // Another video, or a second playback, needs a nonce of its own.
+  // Adds nothing for another video or a second playback, which need a nonce of their own.
   if (!early?.nonce || new URL(early.url).searchParams.get('video_id') !== getVideoIdFromArgs(args)) return args;
   const { nonce: cpn } = early;
   early.nonce = undefined;
@@ -119,7 +128,7 @@ export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undef
   if (!early) return undefined;
   setPageGlobal(globalName, undefined);
   const { readyState, status } = early.request;
-  // If the network has failed, the caller must send the request again.
+  // After a failure of the network, returns undefined: the caller then sends the request again.
   const hasFailed = readyState === 4 && status === 0;
   if (!hasFailed && isSameRequest(early.url, url)) {
     const answer = awaitRequest(early.request);

@@ -19,7 +19,7 @@ export class ExperimentFlags {
     this.hasVisitorHeaderExperiment = this.experiments.has(VISITOR_HEADER_EXPERIMENT);
   }
 
-  /** Only the text "true" turns a flag on: "1" doesn't. */
+  /** Whether the flag has the text "true". "1" doesn't turn a flag on. */
   isEnabled(name: string): boolean {
     return this.flags[name] === 'true';
   }

@@ -32,7 +32,8 @@ describe('the formats of the sample', () => {
     expect(video.getDuration()).toBe(62);
     expect(video.isReadyToPlay()).toBe(true);
 
-    // The first caption track is left out for its untrusted address. The indices still lead to the right languages.
+    // The first caption track was left out, because its address is untrusted. The audio track must still get the
+    // captions of the right languages.
     const [track] = video.getAvailableAudioTracks();
     expect(track.captionTracks.map((captions) => captions.languageCode)).toEqual(['en', 'fr']);
     expect(track.defaultCaptionTrack?.languageCode).toBe('fr');

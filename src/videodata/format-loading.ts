@@ -38,12 +38,15 @@ import type { VideoDataQuestions } from './video-data-questions';
 
 type Loading = PromiseLike<unknown>;
 
-/** Bits per second with which a live HLS playlist starts, unless the page names a rate. */
+/** The bits per second with which a live HLS playlist starts, if the page names no rate. */
 const DEFAULT_HLS_BITRATE = '1369843';
-/** Id of the stream that replaces a missing picture or sound: the loader always needs two streams. */
+/**
+ * Id of an empty stream. It stands in for the picture or the sound if a video has only one of them: the loader always
+ * needs two streams.
+ */
 const FAKE_STREAM_ID = '0';
 
-/** Parameters for media addresses that the media element fetches by itself. */
+/** Returns the parameters that are added to media addresses if the media element requests them by itself. */
 export function getFormatUrlParams(record: VideoDataQuestions, { clientInfo }: PlayerConfig): Record<string, string> {
   const params: Record<string, string> = { cpn: record.clientPlaybackNonce, c: clientInfo.c, cver: clientInfo.cver };
   if (record.partnerTrackingToken) {
@@ -56,8 +59,8 @@ export function getFormatUrlParams(record: VideoDataQuestions, { clientInfo }: P
 }
 
 /**
- * Gives loaded streams the new addresses of the same files. Returns false, without any change, if a stream is missing
- * in `adaptiveFormats` or its file is another one.
+ * Gives the loaded streams new addresses of the same files. Returns false and changes nothing if a stream is missing in
+ * `adaptiveFormats`, or if its file is another one.
  */
 export function renewStreamUrls(record: VideoDataQuestions, adaptiveFormats: string): boolean {
   const entries = parseAdaptiveFormats(adaptiveFormats);
@@ -71,8 +74,8 @@ export function renewStreamUrls(record: VideoDataQuestions, adaptiveFormats: str
 }
 
 /**
- * Gives loaded streams the addresses in a newer manifest. Returns false, without any change, if a stream is missing
- * there or has other segments.
+ * Gives the loaded streams the addresses in a newer manifest. Returns false and changes nothing if a stream is missing
+ * there, or has other segments.
  */
 export function renewManifest(record: VideoDataQuestions, { streams }: StreamManifest): boolean {
   const loaded = getRealStreams(record);
@@ -80,7 +83,7 @@ export function renewManifest(record: VideoDataQuestions, { streams }: StreamMan
   for (const stream of loaded) {
     const newer = streams[stream.info.id];
     stream.urlFallback.replace(newer.urlFallback.primary);
-    // If the manifest lists segments, each may have an address of its own.
+    // In a manifest that lists segments, each segment may have an address of its own. So these are replaced, too.
     if (stream instanceof SegmentListRepresentation) {
       const { index, initSourceUrl } = newer as SegmentListRepresentation;
       stream.index.segments = index.segments;
@@ -100,7 +103,7 @@ function isSameFile(stream: Representation, entry: FormatEntry): boolean {
   return !(stream instanceof SegmentBaseRepresentation) || Object.is(stream.lastModified, lastModified);
 }
 
-/** Describes where a stream's segments are, to compare two streams. */
+/** Returns a text that tells where a stream's segments are. Two streams with equal texts have the same segments. */
 function describePlace(stream?: Representation): string {
   return stream instanceof SegmentBaseRepresentation
     ? `${stream.indexRange}/${stream.contentLength}`
@@ -115,7 +118,7 @@ export class FormatLoader {
     private readonly isAirPlayActive: boolean,
   ) {}
 
-  /** Tries the possible sources of formats one after the other, until one yields any. */
+  /** Tries the possible sources of formats one after the other, until one has formats that this device can play. */
   load(): Loading {
     const { record } = this;
     record.formatSet = record.currentFormatSource = record.formatSources = null;
@@ -135,7 +138,10 @@ export class FormatLoader {
     return loading.then(() => this.probeFormats());
   }
 
-  /** Reports a damaged format description, and rejects as if it were missing. */
+  /**
+   * Loads formats from a source. If their description is damaged, logs that and rejects, so that the next source is
+   * tried.
+   */
   private tryOut(source: () => Loading): Loading {
     try {
       return source.call(this);
@@ -207,7 +213,7 @@ export class FormatLoader {
     return this.selectFormats(manifest, { spatialAudio: this.config.isSpatialAudioSupported() });
   }
 
-  /** The last resort: picture or sound alone, if the device can't play both. */
+  /** Loads only the picture or only the sound. This is tried last, if the device can't play both. */
   private loadPictureOrSoundAlone(): Loading {
     const { manifest } = this.record;
     if (!manifest || !this.usesMediaSource() || this.isAudioOnly()) return makeRejectedSyncPromise();
@@ -278,12 +284,14 @@ function addFakeStream(manifest: StreamManifest, kind: StreamKind): void {
   }
   const emptyRange = new ByteRange(0, 0);
   const stream = new SegmentBaseRepresentation(url, format, emptyRange, emptyRange, 0, 0);
-  // The placeholder has no length: only the other stream's counts.
+  // Gives the empty stream no length, so that only the length of the other stream counts.
   stream.index.cap(0, 0);
   manifest.addStream(stream);
 }
 
-/** The audio tracks in an HLS playlist, if this browser plays HLS by itself; else null. */
+/**
+ * Returns the audio tracks in an HLS playlist. Null if there are none, or if this browser doesn't play HLS by itself.
+ */
 function findHlsAudioTracks(entries: FormatEntry[]): AudioTrack[] | null {
   if (!isIos() && !isWebKit600OrLater() && !isStellinAppleTv()) return null;
   const tracks = new Map<string, AudioTrack>();

@@ -20,7 +20,10 @@ import {
 } from './argument-table';
 import type { VideoRecord } from './video-record';
 
-/** Accepts only addresses of known ad servers, because the player pings them without showing it. */
+/**
+ * Reads an address that the player pings without the viewer noticing. So only addresses of known ad servers are
+ * accepted.
+ */
 function promotedVideoUrl(value: unknown, current: string | undefined): string | undefined {
   const url = textIfGiven(value, undefined);
   return url && isTrustedPromotedVideoUrl(url) ? url : current;
@@ -126,7 +129,7 @@ export const furtherArguments: ArgumentTable<VideoRecord> = [
   ['enable_vemmet_before_playback', 'enableVemmetBeforePlayback', flag],
 ];
 
-/** Descriptive arguments, which an update can replace without a reload. */
+/** Descriptions of the video. An update can replace them while the video plays. */
 export const metadataArguments: ArgumentTable<VideoRecord> = [
   ['cta_conversion_urls', 'ctaConversionUrls', asGiven],
   ['is_pharma', 'isPharma', flag],

@@ -8,7 +8,7 @@ export interface LaunchAssets {
 
 /** What the embed page hands to the player: arguments, addresses of its files, and a few flags. */
 export class PlayerLaunchConfig {
-  /** Address of the player script, for the embed page's own use. */
+  /** Address of the player script. Only the embed page uses this field: the player reads `assets`. */
   url: string;
   args: ValueRecord;
   assets: LaunchAssets;
@@ -17,14 +17,14 @@ export class PlayerLaunchConfig {
   fallback: unknown;
   fallbackMessage: unknown;
   html5: boolean;
-  /** Technologies that the page has switched off. */
+  /** Technologies that the page has switched off, by name. */
   disable: ValueRecord;
   /** Whether the player script has loaded. */
   loaded: boolean;
   /** Message texts handed to the player. */
   messages: Record<string, string>;
 
-  /** Missing or empty fields get their defaults. */
+  /** Copies the given fields. Missing or empty ones get their defaults. */
   constructor(given?: Partial<PlayerLaunchConfig> | null) {
     const record = given ?? {};
     this.url = record.url || '';
@@ -39,7 +39,7 @@ export class PlayerLaunchConfig {
     this.messages = record.messages || {};
   }
 
-  /** A copy whose records can be changed without touching those of the original. */
+  /** Returns a copy whose records can be changed without touching those of the original. */
   clone(): PlayerLaunchConfig {
     const copy = new PlayerLaunchConfig();
     for (const [key, value] of Object.entries(this)) {
@@ -49,7 +49,9 @@ export class PlayerLaunchConfig {
   }
 }
 
-/** False for page elements, which a copy would break. The fallback content may be one. */
+/**
+ * Whether the value is a plain object, which can be copied. The fallback content may be a page element, which can't.
+ */
 function isPlainRecord(value: unknown): value is ValueRecord {
   return Object.prototype.toString.call(value) === '[object Object]';
 }

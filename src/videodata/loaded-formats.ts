@@ -26,12 +26,15 @@ export function parseFormatList(formatText: string, sizeText = ''): FormatEntry[
   return entries;
 }
 
-/** Leaves out streams without a trusted address, because they would fail later, during playback. */
+/** Reads the formats. Leaves out those without a trusted address, because they would fail during playback. */
 export function parseAdaptiveFormats(formatText: string): FormatEntry[] {
   return parseFormatList(formatText).filter(({ url }) => url && isTrustedStreamUrl(url, true));
 }
 
-/** Makes a manifest of the formats in the arguments, or notes that a manifest must be fetched. */
+/**
+ * Makes a manifest from the formats in the arguments. If they name only a manifest's address, notes that it must be
+ * fetched.
+ */
 export function readFormats(record: VideoDataQuestions, args: PlayerArgs): void {
   if (record.isMediaSourceDisabled()) {
     if (isStellinAppleTv() && record.isLivePlayback && record.dashManifestUrl) record.needsManifestFetch = true;
@@ -51,7 +54,7 @@ export function setVideoManifest(record: VideoDataQuestions, manifest: StreamMan
   if (!manifest.isLive) record.isLivePlayback = false;
 }
 
-/** A copy of the manifest with the streams that the Zenicast module replaces; null if it replaces none. */
+/** Returns a copy of the manifest in which the Zenicast module has replaced streams. Null if it replaces none. */
 export function rewriteManifest(record: VideoDataQuestions, manifest: StreamManifest): StreamManifest | null {
   return record.zenicastStreamRewrite ? manifest.mapStreams(record.zenicastStreamRewrite) : null;
 }

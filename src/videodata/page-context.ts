@@ -45,7 +45,10 @@ export abstract class PageContext extends ConfigQuestions {
   readonly pageUrl = readPageUrl();
   readonly ancestorOrigins: readonly string[] = Array.from(window.location.ancestorOrigins ?? []);
   readonly isEmbed = parseBoolArg(false, this.args.is_embed);
-  /** Address of the page around the player. Some arguments are accepted only from trusted pages. */
+  /**
+   * Address of the page around the player. Its host tells whether that page is trusted: some arguments are accepted
+   * only from trusted pages.
+   */
   readonly loaderUrl = this.isEmbed ? parseStringArg('', this.args.loaderUrl) : this.pageUrl;
   readonly isTrustedEmbedder = trustedEmbedderPattern.test(this.loaderUrl);
   readonly isTrustedAdDomain = trustedAdDomainPattern.test(this.loaderUrl);
@@ -59,14 +62,14 @@ export abstract class PageContext extends ConfigQuestions {
 
   readonly pageType = this.choosePageType();
   readonly playerStyle = this.choosePlayerStyle();
-  /** Whether the player is part of a product of the service's parent company. */
+  /** Whether the player is part of a product of the service's parent company (a "house brand"). */
   readonly isHouseBrandPlayer = houseBrandStyles.has(this.playerStyle ?? '');
   readonly hidesServiceLinks = this.isHouseBrandPlayer && !stylesWithServiceLinks.includes(this.playerStyle ?? '');
   readonly useNewInfoBar =
     this.forceNewUi ||
     (this.experiments.isEnabled('embed_new_info_bar') && this.isEmbeddedPage() && !this.isAdUnitPage());
 
-  /** Describes the client in every request and report. */
+  /** Name, version and platform of the client, sent with every request and report. */
   readonly clientInfo: ClientInfo = {
     c: 'web',
     cver: 'html5',
@@ -96,14 +99,16 @@ export abstract class PageContext extends ConfigQuestions {
     return pageTypes.find((type) => type === el) ?? 'detailpage';
   }
 
-  /** Only trusted pages may ask for the look of a house-brand product. */
+  /**
+   * Returns the style that the page asks for, or null. Only trusted pages may ask for that of a house-brand product.
+   */
   private choosePlayerStyle(): string | null {
     const style = parseStringArg('', this.args.ps);
     return !style || (houseBrandStyles.has(style) && !this.isTrustedEmbedder) ? null : style;
   }
 }
 
-/** The arguments that describe the client, without the absent ones. */
+/** Returns those arguments that describe the client. Absent ones are left out. */
 export function pickClientKeys(args: PlayerArgs): Record<string, string> {
   const entries: Record<string, string> = {};
   for (const key of clientKeys) {

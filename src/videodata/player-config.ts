@@ -29,17 +29,20 @@ export type LoadPolicy = (typeof loadPolicies)[number];
  * `readonly` change while the player runs.
  */
 export class PlayerConfig extends DeviceSwitches {
-  /** 1 shows annotations by default, 2 and 3 only on request. If undefined, the video's own policy applies. */
+  /** 1: annotations are shown by default. 2 and 3: only on request. Undefined: the video's own policy applies. */
   readonly annotationsLoadPolicy: LoadPolicy | undefined =
     this.controlsMode === '3' ? 3 : parseEnumArg(undefined, this.args.iv_load_policy, loadPolicies);
   readonly captionLanguagePreference = parseStringArg('', this.args.cc_lang_pref);
-  /** 1 always shows captions. 2 repeats the viewer's last choice, if there is one; 3 ignores it. */
+  /**
+   * 1: captions are always shown. 2: as the viewer last chose. 3: as the video itself says, whatever the viewer last
+   * chose. 2 means the same if the viewer never chose.
+   */
   readonly captionsLoadPolicy = this.chooseCaptionsLoadPolicy();
   readonly interfaceLanguage = parseStringArg('en_US', this.args.hl);
   readonly region = parseStringArg('US', this.args.cr);
   readonly hostLanguage = parseStringArg('en', this.args.host_language);
 
-  /** Whether this player logs calls of its API. Drawn at random once per player, so that only a few do. */
+  /** Whether this player logs calls of its API. Chosen at random for each player, so that only a few do. */
   readonly apiLoggingSampled =
     !this.isPrivateEmbed && Math.random() < this.experiments.getNumber('web_player_api_logging_fraction');
   readonly interactionLoggingEnabled =
@@ -47,7 +50,10 @@ export class PlayerConfig extends DeviceSwitches {
   readonly sendVisitorIdHeader =
     parseBoolArg(false, this.args.send_visitor_id_header) || this.experiments.hasVisitorHeaderExperiment;
   readonly statsHost = this.chooseStatsHost();
-  /** Bits per second. */
+  /**
+   * The network's speed, in bits per second, that the player assumes until it has measured it. Undefined if the page
+   * names none.
+   */
   readonly initialBitrateHint = parseNumberArg(undefined, this.args.ismb);
 
   // About the page's first video and its viewer
@@ -64,7 +70,7 @@ export class PlayerConfig extends DeviceSwitches {
   engageTypes: ReadonlySet<string> = new Set();
 
   readonly vastInfoCards = this.registerDisposable(new VastInfoCardRegistry());
-  /** Key, version and language for calls of the service's internal API, in place of the page's own. */
+  /** Key, version and language for calls of the service's internal API. They replace those of the page. */
   readonly corewireContext: CorewireClient = {
     corewireApiKey: parseStringArg('', this.args.corewire_api_key),
     corewireApiVersion: parseStringArg('', this.args.corewire_api_version),
@@ -79,12 +85,12 @@ export class PlayerConfig extends DeviceSwitches {
   readonly schedule = new BandwidthEstimator(this.buildBandwidthPolicy());
 
   // State of the running player
-  /** The token of the latest video that had one. */
+  /** The access token of the latest video that had one. */
   oauthToken = '';
   isFullscreen = false;
   enableSafetyMode = parseBoolArg(false, this.args.enable_safety_mode);
   blackout = false;
-  /** Despite its name, true if the viewer hardly watches: the quality is limited then. */
+  /** Despite its name, true if the viewer hardly watches. The quality is then limited. */
   userEngaged = false;
   hasPlayedOnce = false;
   /** How many media elements in a row have failed before playback started. */
@@ -98,7 +104,7 @@ export class PlayerConfig extends DeviceSwitches {
     this.applyVideoArgs(this.args);
   }
 
-  /** Absent arguments keep the current values. */
+  /** Reads the arguments about a video and its viewer. If an argument is absent, its field keeps its value. */
   applyVideoArgs(args: PlayerArgs): void {
     readArguments(this, args, videoArguments);
     Object.assign(this.clientInfo, pickClientKeys(args));
@@ -106,7 +112,10 @@ export class PlayerConfig extends DeviceSwitches {
     if (args.enabled_engage_types) this.engageTypes = new Set(String(args.enabled_engage_types).split(','));
   }
 
-  /** Address of the video's page. `time` is the start in seconds; `continued` marks it as the viewer's position. */
+  /**
+   * Returns the address of the video's page. `time` is the start in seconds; `continued` marks it as the viewer's
+   * position.
+   */
   getVideoUrl(
     videoId: string,
     playlistId?: string | null,
@@ -117,11 +126,11 @@ export class PlayerConfig extends DeviceSwitches {
     const params: Record<string, unknown> = { list: playlistId || undefined };
     if (time) params[continued ? 'time_continue' : 't'] = time;
 
-    // A list whose videos are unknown has a page, but no short link.
+    // False for a list whose videos are unknown: it has a page, but no short link.
     const hasVideoAddress = Boolean(videoId || !playlistId);
     const host = this.getSiteHost();
     if (shortLink && hasVideoAddress && host === mainWebHost) {
-      // The id is untrusted: without encoding, it could lead to another page of the service.
+      // Encodes the id, which is untrusted: it could lead to another page of the service.
       return addUrlParams(`${serviceProtocol}://${shortLinkHost}/${encodeURIComponent(videoId)}`, params);
     }
     if (hasVideoAddress) params.v = videoId;

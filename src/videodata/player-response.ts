@@ -9,10 +9,12 @@ import { applyCaptionTracklistRenderer, readCaptionArguments } from './tracks';
 import type { VideoRecord } from './video-record';
 import type { AnnotationsRenderer, InterstitialPod, PlayerResponse } from './video-record-types';
 
-/** Parts of the stored response that an update without reload replaces. `storyboards` holds the preview images. */
+/**
+ * These parts of the stored response are replaced by an update without reload. `storyboards` holds the preview images.
+ */
 const MERGE_KEYS = ['annotations', 'captions', 'storyboard', 'storyboards', 'chapterMarkers'] as const;
 
-/** Arguments that an update also copies into `playerArgs`, because some code reads them there. */
+/** An update also copies these arguments into `playerArgs`, because some code reads them there. */
 const METADATA_KEYS = [
   'author',
   'cc_asr',
@@ -50,7 +52,7 @@ function parseJson(text: unknown): unknown {
   }
 }
 
-/** Finds the player response in the arguments, as an object or as JSON text. */
+/** Finds the service's description of the video in the arguments, as an object or as JSON text. */
 function findPlayerResponse(args: PlayerArgs): PlayerResponse | null {
   const response = args.raw_player_response || parseJson(args.player_response);
   return response && typeof response === 'object' ? (response as PlayerResponse) : null;
@@ -89,7 +91,8 @@ function readResponseVideoId(record: VideoRecord): void {
 function readInterstitials(record: VideoRecord, args: PlayerArgs): void {
   const pods = record.playerResponse?.interstitialPods;
   if (pods) {
-    // The lists are replaced, because the stored response is read each time that arguments are read.
+    // Replaces the lists instead of adding to them, because the same response is read each time that arguments are
+    // read.
     record.preInterstitials = getInterstitials(pods, 'INTERSTITIAL_PLAYBACK_PLACEMENT_PRE');
     record.postInterstitials = getInterstitials(pods, 'INTERSTITIAL_PLAYBACK_PLACEMENT_POST');
   }
@@ -117,8 +120,8 @@ export const responseSteps: readonly ArgumentStep<VideoRecord>[] = [
 ];
 
 /**
- * Reads title, captions, annotations and other descriptions of the video. With `merge` the arguments update a loaded
- * video: only the parts of the response that they bring are replaced.
+ * Reads title, captions, annotations and other descriptions of the video. `merge` means that the video is already
+ * loaded: only those parts of the stored response are replaced that the arguments bring.
  */
 export function readMetadata(record: VideoRecord, args: PlayerArgs, merge: boolean): void {
   const response = (merge ? mergeResponse(record, args) : record.playerResponse) ?? {};
@@ -158,7 +161,10 @@ function readAnnotations(record: VideoRecord, args: PlayerArgs, response: Player
   }
 }
 
-/** An address on an untrusted host is moved to the page's own host, which may have the same captions. */
+/**
+ * Reads the address of the captions. If its host is untrusted, uses the page's own host instead, which may have the
+ * same captions.
+ */
 function readTimedTextUrl(record: VideoRecord, args: PlayerArgs): void {
   if (!args.ttsurl) return;
   const given = String(args.ttsurl);
@@ -172,7 +178,10 @@ function readCaptions(record: VideoRecord, args: PlayerArgs, response: PlayerRes
   else readCaptionArguments(record, args);
 }
 
-/** Reads "zv:stretch=16:9,word". A piece with exactly one "=" is a name with a value, any other a name alone. */
+/**
+ * Reads a list such as "zv:stretch=16:9,word". A piece with exactly one "=" is a name with a value. Any other piece is
+ * a name alone, and gets the value true.
+ */
 export function parseKeywords(text: string): Record<string, string | true> {
   const keywords: Record<string, string | true> = {};
   for (const piece of text.split(',')) {
@@ -197,7 +206,7 @@ function updatePlayerArgs(record: VideoRecord, args: PlayerArgs): void {
   for (const key of METADATA_KEYS) if (!isAbsent(args[key])) record.playerArgs[key] = args[key];
 }
 
-/** Descriptions of the preview images, one for recorded and one for live video. */
+/** Returns the descriptions of the preview images, one for recorded and one for live video. */
 function getStoryboardSpecs({ playerResponse, playerArgs }: VideoRecord): [recorded: unknown, live: unknown] {
   const storyboards = playerResponse?.storyboards;
   return storyboards
@@ -210,7 +219,10 @@ export function getStoryboardFormat(record: VideoRecord): string | null {
   return recorded || live ? String(recorded || live) : null;
 }
 
-/** Null for a live video without a manifest: its preview images are numbered like its segments. */
+/**
+ * Creates the video's preview images. Returns null if there are none, and for a live video without a manifest: its
+ * images are numbered like its segments.
+ */
 export function createStoryboard(record: VideoRecord): Storyboard | null {
   const [recorded, live] = getStoryboardSpecs(record);
   if (recorded) return new Storyboard(String(recorded), record.lengthSeconds);

@@ -1,4 +1,4 @@
-/** Whether the text is the id of a list, not a list of video ids: only such an id has 16 characters. */
+/** Whether the text is the id of a stored list, which has 16 characters. Any other text is a list of video ids. */
 export const isStoredListId = (text: string) => text.length === 16;
 
 /**

@@ -73,7 +73,7 @@ test.each([{ list: 'PLxyz' }, { playlist: 'a,b,c', video_id: 'a' }])(
     const list = new Playlist(args);
     list.setShuffle(true);
     list.applyPlaylistResponse({ video: videos('abc') });
-    // The current video comes first in the shuffled order, so that all others follow.
+    // The current video comes first in the shuffled order, so that all other videos follow it.
     expect([list.shuffle, list.index, currentId(list)]).toEqual([true, 0, 'a']);
     list.applyPlaylistResponse({ video: videos('abcd') });
     expect([list.shuffle, list.order]).toEqual([false, [0, 1, 2, 3]]);

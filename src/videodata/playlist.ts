@@ -46,13 +46,13 @@ const derivedLists = [
   },
 ];
 
-/** Milliseconds without an answer after which the list is requested again. */
+/** Milliseconds. If there is no answer within this time, the list is requested again. */
 const TIME_LIMIT = 12_000;
 
-/** Highest index that a page can pass: `items` gets that many places. */
+/** Highest index that is accepted from a page, because `items` gets that many places. */
 const MAX_INDEX = 100_000;
 
-/** Not every video has these images, so their addresses aren't guessed. */
+/** Not every video has these images. So their addresses are never guessed from the video's id. */
 const unreliableThumbnails = ['sddefault.jpg', 'hq720.jpg', 'maxresdefault.jpg'];
 
 export function hasPlaylistArgs(args: PlayerArgs): boolean {
@@ -61,9 +61,9 @@ export function hasPlaylistArgs(args: PlayerArgs): boolean {
 
 /** The videos that play one after the other. `index` counts in the play order, which shuffling changes. */
 export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
-  /** Arguments of each video; undefined for those that aren't known until the list has loaded. */
+  /** The arguments of each video. Undefined for videos that aren't known until the list has loaded. */
   items: (PlayerArgs | undefined)[] = [];
-  /** Number of videos. The arguments may name it before the list has loaded. */
+  /** Number of videos. The arguments may tell it before the list has loaded. */
   length = 0;
   /** The play order: `order[k]` is the position in `items` of the video that plays as number k. */
   order: number[] = [];
@@ -85,11 +85,11 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   readonly thumbnails: Thumbnails;
   /** Ids of videos whose images represent the list. */
   readonly thumbnailIds: readonly string[];
-  /** Always undefined. `VideoData` has values here, and some code handles both classes alike. */
+  /** Always undefined. `VideoData` has values in this field and the next, and some code handles both classes alike. */
   readonly sessionData = undefined;
   readonly autoplaySessionData = undefined;
   private readyCallback: (() => void) | null = null;
-  /** The list has been requested, and hasn't arrived yet. */
+  /** Whether the list has been requested, but hasn't arrived yet. */
   private isAwaited = false;
 
   constructor(args: PlayerArgs) {
@@ -146,7 +146,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   private readVideoIds(text: string): void {
     if (this.index > 0) this.items = [];
     const ids = text.split(',').filter((id) => id);
-    // The answer replaces all items, so the request must also name a video that was there before these.
+    // The answer will replace all items. So the request also names the video that was there before, if there is one.
     const first = this.getVideoIdAt(0);
     const wantedIds = first && first !== ids[0] ? [first, ...ids] : ids;
     this.items.push(...ids.map((id) => ({ video_id: id })));
@@ -165,7 +165,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
         onTimedOut: () => retryTimer.startAfterFailure(),
         onSuccess: (_request, reply) => {
           this.applyPlaylistResponse(reply as PlaylistResponse | null);
-          // The answer had no videos, so the list stays empty.
+          // If the answer had no videos, the list stays empty: reports an error.
           if (!this.loaded) this.publish('error');
         },
         onError: ({ status }) => {
@@ -178,7 +178,10 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     send();
   }
 
-  /** Replaces the items. The current video stays current, unless the answer names another index. */
+  /**
+   * Replaces the items by those in the service's answer. The current video stays current, unless the answer names
+   * another index.
+   */
   applyPlaylistResponse(reply: PlaylistResponse | null | undefined): void {
     if (this.isDisposed() || !reply || !Array.isArray(reply.video) || !reply.video.length) return;
     this.title = reply.title ?? '';
@@ -202,8 +205,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
       this.resetOrder();
       if (!reply.index) this.selectVideo(current);
       this.index = this.clampIndex(Number(reply.index) || this.index);
-      // A shuffle requested while the list was loading applies to the loaded list. The current video goes first, so
-      // that all others follow.
+      // If a shuffle was requested while the list was loading, shuffles the loaded list. The current video goes first,
+      // so that all others follow.
       this.setShuffle(this.shuffle && this.isAwaited);
       if (this.shuffle) this.putCurrentFirst();
     }
@@ -213,8 +216,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   }
 
   /**
-   * Creates the record of one video, by default the current one. The list doesn't keep it: whoever plays the video must
-   * dispose the record.
+   * Creates the record of one video, by default the current one. Whoever plays the video must dispose the record: the
+   * list doesn't keep it.
    */
   getVideoDataAt(position = this.index, autoplay = false, autonav = false): VideoData | null {
     const item = this.getItemAt(position);
@@ -298,7 +301,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   }
 
   private clampIndex(position: number): number {
-    // Host pages may pass anything as a position, even text.
+    // Always returns a valid index, because host pages may pass anything as a position, even text.
     return Math.floor(Math.max(0, Math.min(position, this.length - 1))) || 0;
   }
 
@@ -310,16 +313,16 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     return this.length;
   }
 
-  /** Makes a video of the list current. One that isn't in the list changes nothing. */
+  /** Makes a video of the list current. Does nothing if the list doesn't have it. */
   selectVideo(video: Pick<VideoData, 'videoId'> | null | undefined): void {
     const videoId = video?.videoId;
-    // The list may hold this video twice: then its current place is kept.
+    // Does nothing if the video is current. If the list has it twice, the current place is kept.
     if (!videoId || videoId === this.getVideoIdAt(this.index)) return;
     const position = this.order.findIndex((_, k) => this.getVideoIdAt(k) === videoId);
     if (position >= 0) this.index = position;
   }
 
-  /** Calls `callback` each time that the list has loaded, and once soon if it is loaded already. */
+  /** Calls `callback` each time that the list has loaded. If it is loaded already, also calls it soon. */
   onReady(callback: () => void): void {
     this.readyCallback = callback;
     if (this.loaded) setGuardedTimeout(() => this.readyCallback?.(), 0);

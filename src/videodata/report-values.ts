@@ -9,19 +9,19 @@ import type { PlayerConfig } from './player-config';
 import { getThumbnailUrl } from './thumbnails';
 import type { VideoDataQuestions } from './video-data-questions';
 
-/** Ads of this format are reported with the page's own type instead of "adunit". */
+/** Ads of this format are shown within a page. They are reported with that page's own type instead of "adunit". */
 const IN_PAGE_AD_FORMAT = '1_5';
 
 /** Partner id of videos inside the parent company's documents. */
 const DOCUMENTS_PARTNER_ID = 30;
-/** Not every video has an image of these sizes, so their addresses aren't guessed. */
+/** Not every video has images with these names. So their addresses are never guessed from the video's id. */
 const OPTIONAL_THUMBNAILS = ['pop1.jpg', 'pop2.jpg', 'sddefault.jpg', 'hq720.jpg', 'maxresdefault.jpg'];
 
 export function getPageType(record: VideoDataQuestions, config: PlayerConfig): string {
   return record.isAd() && record.adFormat !== IN_PAGE_AD_FORMAT ? 'adunit' : config.pageType;
 }
 
-/** Id of the video that this ad interrupts; undefined for other videos. */
+/** Returns the id of the video that this ad interrupts, or undefined if this video isn't an ad. */
 export function getContentVideoIdForAd(record: VideoDataQuestions, config: PlayerConfig): string | undefined {
   return record.isAd() && record.videoId !== config.videoId ? config.videoId : undefined;
 }
@@ -36,18 +36,21 @@ export function isAutoplayPlayback(record: VideoDataQuestions, config: PlayerCon
   return getPageType(record, config) !== 'detailpage' || record.autonav || record.reloadCount > 0;
 }
 
-/** Factor that lowers the volume of loud videos to the normal loudness. Quiet videos aren't raised. */
+/**
+ * Returns the factor that lowers the volume of loud videos to the normal loudness. For quiet videos it is 1: they
+ * aren't made louder.
+ */
 export function getLoudnessGain(record: VideoDataQuestions, config: PlayerConfig): number {
   const gain = Math.min(1, 10 ** (-record.relativeLoudness / 20));
   return gain || (record.isAd() && config.experiments.getNumber('html5_default_ad_gain')) || 1;
 }
 
-/** The video's present values under the names of its arguments. */
+/** Returns the video's present values under the names of its arguments. */
 export function getCurrentArgs(record: VideoDataQuestions): PlayerArgs {
   return describeArguments(record, [...coreArguments, ...furtherArguments, ...metadataArguments]);
 }
 
-/** Describes the video in every statistics report. */
+/** Returns the values that describe the video in every statistics report. */
 export function getStatsArgs(record: VideoDataQuestions): Record<string, unknown> {
   const { videoFormat, audioFormat, videoId, sdetail, partnerId, osid } = record;
   const args: Record<string, unknown> = {

@@ -1,6 +1,6 @@
 import { buildQueryString } from '../base/net/query-strings';
 
-/** The service's answer about a video, in the shape and encoding that it has on the wire. For tests. */
+/** For tests: the service's answer about a video, in the shape and encoding that the service sends. */
 
 const ladder = [
   ['137', '1920x1080', '1080p', 'avc1.640028', 2_400_000],

@@ -25,7 +25,7 @@ export class StoryboardLevel {
   readonly frameCount: number;
   readonly columns: number;
   readonly rows: number;
-  /** Milliseconds between frames; 0 spreads them over the whole video. */
+  /** Milliseconds between two frames. 0 means that they are spread evenly over the whole video. */
   readonly intervalMs: number;
   readonly name: string;
   readonly signature: string;
@@ -77,7 +77,7 @@ export class StoryboardLevel {
   }
 
   getSheetUrl(sheet: number): string {
-    // `replace` gets functions, because it would interpret a "$" in a text.
+    // Passes functions to `replace`, because it would interpret a "$" in a text.
     const url = this.urlTemplate
       .replace('$N', () => this.name)
       .replace('$L', String(this.level))
@@ -111,7 +111,7 @@ export class StoryboardLevel {
   setSegmentIndex(_index: SegmentIndex): void {}
 }
 
-/** How many of a live stream's newest sheets may be unfinished, and aren't shown. */
+/** This many of a live stream's newest sheets may be unfinished, and aren't shown. */
 const UNFINISHED_LIVE_SHEETS = 3;
 
 /** The preview images of a live stream: one per segment, numbered like the segments. */
@@ -142,7 +142,10 @@ export class LiveStoryboardLevel extends StoryboardLevel {
     return this.segmentIndex?.getLastSegmentNumber() ?? -1;
   }
 
-  /** Returns -1 if the frame's sheet may be unfinished. */
+  /**
+   * Returns the number of the segment at this time. Returns -1 if there is none, or if the frame's sheet may be
+   * unfinished.
+   */
   override getFrameIndexForTime(seconds: number): number {
     const segment = this.segmentIndex?.getSegmentNumberAt(seconds) ?? -1;
     return segment > this.getMaxFrameIndex() - this.getFramesPerSheet() * this.headReserve ? -1 : segment;

@@ -7,10 +7,13 @@ interface SheetRequest {
   sheet: number;
 }
 
-/** Value of the images' `crossOrigin` attribute; empty for none. */
+/** Value of the images' `crossOrigin` attribute. If it is empty, the images don't get the attribute. */
 export type CrossOriginMode = '' | 'anonymous' | 'use-credentials';
 
-/** Loads sheet images one at a time, those of the smallest frames first, so that a coarse preview comes quickly. */
+/**
+ * Loads the large images ("sheets") that contain the preview images, one at a time. Those with the smallest previews
+ * come first, so that a coarse preview shows quickly.
+ */
 export class StoryboardLoader extends EventPublisher<{ l: [firstFrame: number, lastFrame: number] }> {
   private readonly queue = new PriorityQueue<SheetRequest>();
   private readonly requested = new Set<string>();
@@ -20,7 +23,7 @@ export class StoryboardLoader extends EventPublisher<{ l: [firstFrame: number, l
     super();
   }
 
-  /** Each sheet is requested only once, even if it fails to load. */
+  /** Adds a sheet to the queue, but only once: it isn't requested again if it fails to load. */
   protected enqueueSheet(levelPosition: number, level: StoryboardLevel, sheet: number): void {
     const key = `${levelPosition}-${sheet}`;
     if (level.isSheetLoaded(sheet) || this.requested.has(key)) return;

@@ -2,16 +2,19 @@ import type { SegmentIndex } from '../media/segments/segment-index';
 import { LiveStoryboardLevel, type StoryboardFrame, StoryboardLevel } from './storyboard-level';
 import { type CrossOriginMode, StoryboardLoader } from './storyboard-loader';
 
-/** In pixels. Levels with frames of this height or more aren't used. */
+/** In pixels. Preview images of this height or more aren't used. */
 const MAX_FRAME_HEIGHT = 180;
 
 /** The preview images of one video, in several frame sizes. */
 export class Storyboard extends StoryboardLoader {
-  /** Smallest frames first. Empty when the video has none of a usable size. */
+  /** One level for each frame size, the smallest first. Empty if the video has no frames of a usable size. */
   readonly levels: readonly StoryboardLevel[];
   private readonly levelForWidth = new Map<number, number>();
 
-  /** `layout`: address template and levels, joined with "|". `duration` is the video's length in seconds. */
+  /**
+   * `layout` is the address template and the description of each level, joined with "|". `duration` is the video's
+   * length in seconds.
+   */
   constructor(
     layout: string,
     duration: number,
@@ -30,7 +33,10 @@ export class Storyboard extends StoryboardLoader {
     return new StoryboardLevel(position, template, description, duration);
   }
 
-  /** Position of the first level whose frames are wide enough, else of the last one. */
+  /**
+   * Returns the position of the first level whose frames are at least this wide. If there is none, returns the last
+   * position.
+   */
   getStoryboardLevelForWidth(width: number): number {
     let position = this.levelForWidth.get(width);
     if (position === undefined) {
@@ -41,7 +47,7 @@ export class Storyboard extends StoryboardLoader {
     return position;
   }
 
-  /** The frame in the best size that has loaded; if none has, in the smallest size. */
+  /** Returns the frame in the best size that has loaded. If none has, returns it in the smallest size. */
   getLoadedStoryboardFrame(frame: number, width: number): StoryboardFrame | null {
     for (let position = this.getStoryboardLevelForWidth(width); position >= 0; position--) {
       const level = this.levels[position];
@@ -50,7 +56,7 @@ export class Storyboard extends StoryboardLoader {
     return this.levels.length ? this.levels[0].locateStoryboardFrame(frame) : null;
   }
 
-  /** Fetches the sheets that hold the frame, in every size up to the one for `width`. */
+  /** Loads the sheets that contain the frame, in every size up to the one for `width`. */
   prefetchStoryboardSheets(frame: number, width: number): void {
     for (let position = this.getStoryboardLevelForWidth(width); position >= 0; position--) {
       const level = this.levels[position];
@@ -60,7 +66,7 @@ export class Storyboard extends StoryboardLoader {
   }
 }
 
-/** The storyboard of a live stream, or of one that was live: a frame for each segment. */
+/** The preview images of a live stream, or of one that was live. Each segment has one. */
 export class LiveStoryboard extends Storyboard {
   constructor(layout: string, isLive: boolean, segmentIndex: SegmentIndex) {
     // In live storyboards, the name of a level is the whole address of its sheets.

@@ -12,7 +12,10 @@ export interface ResponseImage {
   height?: number;
 }
 
-/** The poster images of a video: file name, argument, width in the service's answer. */
+/**
+ * The poster images of a video. Each has a file name, an argument with its address, and the width by which it is
+ * recognised in the service's answer.
+ */
 const images: readonly (readonly [fileName: string, argument: string, width?: number])[] = [
   ['default.jpg', 'iurl', 120],
   ['mqdefault.jpg', 'iurlmq', 320],
@@ -26,7 +29,10 @@ const images: readonly (readonly [fileName: string, argument: string, width?: nu
 
 const LARGEST_NAMED_WIDTH = 1280;
 
-/** `prefix` is put before the arguments' names. WebP images are preferred. */
+/**
+ * Returns the addresses of the images, by file name. `prefix` is put before the arguments' names. WebP images are
+ * preferred.
+ */
 export function getThumbnailsFromArgs(args: PlayerArgs, prefix = ''): Thumbnails {
   const thumbnails: Thumbnails = {};
   for (const [fileName, argument] of images) {
@@ -52,7 +58,7 @@ export function getThumbnailsFromResponse(list: readonly ResponseImage[] | null 
   return thumbnails;
 }
 
-/** The standard address of a video's image, for videos whose arguments name none. */
+/** Returns the standard address of a video's image. It is used if the video's arguments name none. */
 export function getThumbnailUrl(config: { protocol: string }, videoId: string, name = 'hqdefault.jpg'): string {
   return `${config.protocol}://${imageHost}/vi/${videoId}/${name}`;
 }

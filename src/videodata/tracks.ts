@@ -22,8 +22,8 @@ function parseInteger(text: string | undefined): number | undefined {
 }
 
 /**
- * Adds the tracks with a trusted address. Returns the new index of each given track, because audio tracks refer to
- * captions by the old one.
+ * Adds the tracks that have a trusted address. Returns the new index of each given track, because audio tracks refer to
+ * captions by their old index.
  */
 function addCaptionTracks(record: VideoRecord, tracks: CaptionTrackArgs[], report: boolean): (number | undefined)[] {
   return tracks.map((track) => {
@@ -118,7 +118,7 @@ export function getAvailableAudioTracks(record: VideoRecord): AudioTrack[] {
   return audioTracks.length ? audioTracks : (record.hlsAudioTracks ?? []);
 }
 
-/** The audio track that is playing. */
+/** Returns the audio track that is playing. */
 export function getAudioTrack(record: VideoRecord): AudioTrack {
   const { audioFormat, hlsAudioTracks, defaultAudioTrack } = record;
   if (audioFormat && !isHlsFormat(audioFormat)) {
@@ -129,7 +129,7 @@ export function getAudioTrack(record: VideoRecord): AudioTrack {
   return record.hlsAudioTrack;
 }
 
-/** Gives each audio track of the loaded formats the captions that go with it. */
+/** Gives each audio track of the loaded formats the caption tracks that belong to it. */
 export function attachCaptionTracks(record: VideoRecord): void {
   const tracks = [...getAvailableAudioTracks(record), record.defaultAudioTrack];
   record.audioTrackCaptionMappings.forEach((mapping, position) => {

@@ -11,7 +11,7 @@ export interface VastInfoCard {
 export class VastInfoCardRegistry extends EventPublisher<{ vast_info_card_add: [videoId: string] }> {
   private readonly cards = new Map<string, VastInfoCard>();
 
-  /** Keeps only the first card of a video. Empty cards are ignored. */
+  /** Keeps the card if it is the first one for the video. Ignores any other, and empty ones. */
   add(videoId: string, card: VastInfoCard): void {
     if (this.cards.has(videoId) || !(card.collection || card.xml || card.tracking)) return;
     this.cards.set(videoId, { ...card });

@@ -6,14 +6,14 @@ import { isMediaSourceAvailable, isMediaSourceManaged, isMimeTypeSupported } fro
 import type { MediaTime } from '../media/time-lines';
 import { VideoRecord } from './video-record';
 
-/** Id of the live videos on which the service tries out streamed responses. */
+/** The service tries out streamed responses (media is used while it is still arriving) on live videos with this id. */
 const STREAMING_TRIAL_CONTENT_ID = 21530001;
 
 interface Experiments {
   isEnabled(name: string): boolean;
 }
 
-/** Methods that tell something about a video without changing it. */
+/** Methods that answer questions about a video without changing it. */
 export class VideoDataQuestions extends VideoRecord {
   isSeekable(): boolean {
     return !this.isLivePlayback || this.isLiveDvr;
@@ -59,7 +59,7 @@ export class VideoDataQuestions extends VideoRecord {
     return !this.isDisposed() && Boolean(this.videoId || this.externalMedia);
   }
 
-  /** Whether the arguments described any format at all. */
+  /** Whether the arguments have described any formats, or told where to find them. */
   hasFormatSource(): boolean {
     return Boolean(
       this.dashManifestUrl ||
@@ -118,7 +118,7 @@ export class VideoDataQuestions extends VideoRecord {
     );
   }
 
-  /** Whether media may be appended while its response is still arriving. */
+  /** Whether the player may use media while its response is still arriving. */
   canUseStreamingResponses(experiments: Experiments): boolean {
     const format = this.formatSet?.videoInfos[0];
     if (!format || !isMp4Format(format) || !this.isManifestless()) return false;
@@ -140,7 +140,7 @@ export class VideoDataQuestions extends VideoRecord {
     );
   }
 
-  /** In seconds. For a live stream, the end of its newest segment. */
+  /** Returns seconds. For a live stream, this is the end of its newest segment. */
   getDuration(): MediaTime {
     const known = this.isLivePlayback ? this.manifest?.getEndTime() : this.manifest?.duration;
     return known || (this.isManifestless() ? 0 : this.lengthSeconds);
@@ -152,8 +152,8 @@ export class VideoDataQuestions extends VideoRecord {
 }
 
 /**
- * Seconds that a live stream has lasted, less 30 to stay behind its newest media. For streams that the browser plays by
- * itself. `startDate` is in milliseconds.
+ * Returns how many seconds a live stream has lasted, less 30 to stay behind its newest media. Used for streams that the
+ * browser plays by itself. `startDate` is in milliseconds.
  */
 export function getNativeLiveHeadSeconds(startDate: number): number {
   return Math.max(0, (Date.now() - startDate) / 1000 - 30) || 0;

@@ -43,7 +43,7 @@ export class VideoData extends VideoDataQuestions {
 
   /** Reads all arguments. Most fields keep their value if their argument is absent, so that several calls add up. */
   setData(playerArgs?: PlayerArgs | null): void {
-    // A copy, because `updateData` changes these arguments.
+    // Copies the arguments, because `updateData` changes them later.
     const args = { ...playerArgs };
     runSteps(this, args, [readPlayerResponse, ...coreSteps, ...furtherSteps]);
     this.playerArgs = args;
@@ -83,12 +83,12 @@ export class VideoData extends VideoDataQuestions {
 
   onManifestLoaded(manifest: StreamManifest): void {
     if (this.isDisposed()) {
-      // The video is gone. A live manifest would go on refreshing itself.
+      // The video is gone, so its manifest is disposed: that of a live video would go on refreshing itself.
       manifest.dispose();
       return;
     }
     const rewritten = rewriteManifest(this, manifest);
-    // The rewritten copy replaces the original, which would go on refreshing itself.
+    // A rewritten copy replaces the original. That is disposed, because it would go on refreshing itself.
     if (rewritten) manifest.dispose();
     const used = rewritten ?? manifest;
     this.setVideoManifest(used);
@@ -202,7 +202,7 @@ export class VideoData extends VideoDataQuestions {
     return this.storyboard;
   }
 
-  /** Null if the keyword is missing or has no value. */
+  /** Returns the keyword's value, or null if the keyword is missing or has no value. */
   getKeywordValue(key: string): string | null {
     const value = this.keywords[key];
     return typeof value === 'string' ? value : null;
@@ -228,14 +228,14 @@ export class VideoData extends VideoDataQuestions {
     return reportValues.getThumbnailUrlByName(this, config, name);
   }
 
-  /** The arguments to play this video again from its present position. */
+  /** Returns the arguments to play this video again from its present position. */
   getResumePlayerArgs(): PlayerArgs {
     const args = { ...this.playerArgs };
     if (!this.isLivePlayback && this.startSeconds > 0) args.start = this.startSeconds;
     return args;
   }
 
-  // Methods of `Playlist`, so that a single video can be used in place of a list
+  // These are methods of `Playlist`. With them, a single video can be used in place of a list.
 
   getCurrentVideoData(): this {
     return this;

@@ -4,28 +4,29 @@ const MAX_LENGTH = 512;
 const MAX_REFERRER_LENGTH = 128;
 
 /**
- * Computes a parameter's value; undefined leaves it out. Must return the same for the page's argument and for the
- * player's own value: if not, the page's early request is useless.
+ * Computes a parameter's value. If this is undefined, the parameter is left out. The result must be the same for the
+ * page's argument and for the player's own value: the answer to the page's early request is only used if both requests
+ * are equal.
  */
 type ParamForm = (value: unknown) => unknown;
 
 const given: ParamForm = (value) => value;
 const filled: ParamForm = (value) => value || undefined;
-/** Keeps the number 0 as the text "0". */
+/** Leaves out an empty value, but sends the number 0 as the text "0". */
 const text: ParamForm = (value) => filled(value === 0 ? '0' : value);
 const number: ParamForm = (value) => Number(value) || undefined;
 const isOn = (value: unknown) => parseBoolArg(false, value);
 const one: ParamForm = (value) => (isOn(value) ? '1' : undefined);
-/** Marks parameters that only the player can compute, because they depend on more than their argument. */
+/** Marks parameters that only the player can compute, because they depend on more than one argument. */
 const playersChoice: ParamForm = (value) => value || undefined;
-/** Leaves out the policy 2, the service's default. */
+/** Leaves out the policy 2, which is the service's default. */
 const policy: ParamForm = (value) => (/^[13]$/.test(String(value)) ? value : undefined);
 
 type InfoParam = readonly [name: string, form: ParamForm, argument?: string];
 
 /**
- * The parameters of the request for a video's information, in their order. The third entry names the player argument
- * with the value, if it has another name.
+ * The parameters of the request for a video's information, in their order. If the player argument with the value has
+ * another name than the parameter, it is the third entry.
  */
 const infoParams: readonly InfoParam[] = [
   ['html5', () => '1'],
@@ -106,7 +107,10 @@ const infoParams: readonly InfoParam[] = [
   ['ancestor_origins', filled],
 ];
 
-/** `values` are the page's own arguments, or the player's values of them. A text that is too long is sent empty. */
+/**
+ * Returns the request's parameters. `values` are the page's own arguments, or the player's values of them. A text that
+ * is too long is sent empty.
+ */
 export function buildInfoParams(values: PlayerArgs, onTooLong?: (name: string) => void): Record<string, string> {
   const params: Record<string, string> = {};
   for (const [name, form, argument = name] of infoParams) {

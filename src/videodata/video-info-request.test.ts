@@ -4,7 +4,7 @@ import { sampleVideoInfo } from './sample-video-info';
 import { VideoData } from './video-data';
 import type { VideoInfoSettings } from './video-info-request';
 
-/** Gives each request the next entry of `answers`, a status and a body. */
+/** Answers each request with the next entry of `answers`, which is a status and a body. */
 class ScriptedXhr extends EventTarget {
   static answers: [status: number, body: string][] = [];
   static readonly urls: string[] = [];

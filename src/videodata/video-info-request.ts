@@ -14,7 +14,7 @@ import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
 
-/** If the video has these arguments already, the answer doesn't replace them. */
+/** The answer doesn't replace these arguments if the video has them already. */
 const PRESERVED_ARGUMENTS = [
   'oauth_token',
   'zpc_buy_url',
@@ -41,7 +41,7 @@ interface RequestingVideo extends VideoDataQuestions {
   notifyDataLoaded(): void;
 }
 
-/** How the service is asked about a video. */
+/** Where and how a video's information is requested. */
 export interface VideoInfoSettings {
   url: string;
   maxRetries: number;
@@ -50,7 +50,7 @@ export interface VideoInfoSettings {
   sendVisitorIdHeader: boolean;
   usePromiseRequest: boolean;
   checkHouseBrandVars: boolean;
-  /** The video takes the data of a refusal, too. */
+  /** Whether the answer's data is copied into the video's data even if its status is "fail". */
   setDataOnFail: boolean;
 }
 
@@ -61,9 +61,9 @@ function tick(name: string): void {
 
 /** Requests a video's information from the service, if its arguments describe no formats. */
 export class VideoInfoRequest {
-  /** Of the last request; undefined while the video's own arguments were enough. */
+  /** The settings of the latest request. Undefined if there was none, because the video's own arguments were enough. */
   settings: VideoInfoSettings | undefined;
-  /** Retries sent so far. */
+  /** How many times the request was sent again. */
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
   private readonly videoInfoRetryTimer: RetryTimer;
@@ -157,7 +157,10 @@ export class VideoInfoRequest {
     }
   }
 
-  /** `isLoading` stays true, so that nobody else sends the request again. */
+  /**
+   * Publishes the error. Unless all retries are used up, also sends the request again after some seconds. `isLoading`
+   * stays true, so that nobody else sends it meanwhile.
+   */
   private onVideoInfoError(request?: XMLHttpRequest): void {
     const { video } = this;
     if (video.isDisposed()) return;
@@ -179,10 +182,14 @@ export class VideoInfoRequest {
   }
 }
 
-/** Null if the answer is empty, damaged or another page, such as the login page of a public network. */
+/**
+ * Returns the arguments in the answer. Null if it is empty, damaged or another page, such as the login page of a public
+ * network.
+ */
 function parseAnswer(text: string): PlayerArgs | null {
   try {
-    // The answer may begin with blanks or "&", and its first name may be escaped.
+    // Removes blanks and "&" from the start, where the answer may have them. The first name may also be escaped, so the
+    // next line allows "%".
     const query = text.trim().replace(/^[?&]+/, '');
     return /^[\w.%-]+[=&]/.test(query) ? parseQueryString(query) : null;
   } catch {

@@ -23,7 +23,9 @@ export type StreamRewrite = (stream: Representation, formatId: string) => Repres
 
 export type CaptionVisibility = 'UNKNOWN' | 'OFF' | 'ON' | 'FORCED_ON';
 
-/** The caption tracks that belong to one audio track. Indices refer to the service's list of caption tracks. */
+/**
+ * The caption tracks that belong to one audio track. Each index is a position in the service's list of caption tracks.
+ */
 export interface AudioTrackCaptionMapping {
   audioTrackId?: string;
   captionTrackIndices?: number[];
@@ -76,7 +78,7 @@ export interface OfflineSlateRenderer {
   mainText?: FormattedText;
   subtitleText?: FormattedText;
   canShowCountdown?: boolean;
-  /** Seconds since 1970. */
+  /** When the broadcast should begin, in seconds since 1970. */
   scheduledStartTime?: string;
   thumbnail?: { thumbnails?: { url: string; width: number }[] };
   actionButtons?: { toggleButtonRenderer?: ReminderRenderer }[];

@@ -57,7 +57,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
 
   // Playback window
   startSeconds: PlayerTime = 0;
-  /** The requested start. `startSeconds` begins with the same value, but later follows the playback position. */
+  /** The requested start. `startSeconds` has the same value at first, and then follows the playback position. */
   initialStartSeconds = 0;
   endSeconds = 0;
   clipStart = 0;
@@ -88,7 +88,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   progressiveFormatMap = '';
   fmtList?: string;
   dashManifestUrl?: string;
-  /** Whether the page has switched media source extensions off. Never reset. */
+  /** Whether the page has switched media source extensions off. Once true, it stays true. */
   dashDisabled = false;
   hlsFormats = '';
   hlsvp?: string;
@@ -98,11 +98,11 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   initialMaxBitrate = 0;
   audioOnly = false;
   aacHigh = false;
-  /** Decibels. */
+  /** How many decibels the video is louder than normal. NaN if unknown. */
   relativeLoudness = NaN;
   sphericalEnabledByFlags = false;
   isPartialSpherical = false;
-  /** Set by the Zenicast module only, like the two fields below. */
+  /** Only the Zenicast module sets this field and the next two. */
   zenicastAdaptiveFormats?: string;
   zenicastFormatMap?: string;
   zenicastStreamRewrite?: StreamRewrite;
@@ -121,7 +121,10 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
 
   // Quality constraints
   userQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
-  /** Despite its name, the server's limit. The requested quality is in `userQualityConstraint`. */
+  /**
+   * Despite its name, the limit that the server sets. The quality that the viewer has requested is in
+   * `userQualityConstraint`.
+   */
   requestedQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
   acceleratedQualityCap: QualityConstraint = unconstrainedQualityConstraint;
 
@@ -137,7 +140,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   hlsAudioTrack: AudioTrack | null = null;
 
   // Raw inputs and loading state
-  /** All arguments that were read last. */
+  /** The arguments that were read last, all of them. */
   playerArgs: PlayerArgs = {};
   playerResponse: PlayerResponse | null = null;
   storyboard: Storyboard | null = null;
@@ -175,11 +178,11 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   adIds: string | null = null;
   adSystems: string | null = null;
   encodedAdPlaybackContext: string | null = null;
-  /** Negative if there is no slot. */
+  /** For an ad, its position among the ads that are played together. Negative if it is played alone. */
   slotPosition = -1;
   breakType: string | number | undefined = 0;
   forceAdsUrl?: string;
-  /** Addresses to ping when the viewer reaches a milestone, by the milestone's name. */
+  /** Addresses to ping when the viewer reaches a certain point of the video, by the name of that point. */
   adPings?: Record<string, string | string[]>;
   pzvViewBeaconUrl?: string;
   pzvQuartile25BeaconUrl?: string;

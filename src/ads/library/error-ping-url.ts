@@ -4,26 +4,29 @@ const separator = '&';
 
 interface ErrorPingOptions {
   maximumLength?: number;
-  /** Whether a parameter that doesn't fit is shortened instead of left out. */
+  /** Whether a parameter is shortened instead of left out if the address would get too long. */
   allowsTruncation?: boolean;
-  /** Name of an extra parameter with the priority of the first one that didn't fit. */
+  /** Name of an extra parameter. It tells the priority of the first parameter that was too long. */
   truncationKey?: string;
 }
 
-/** Builds an address of limited length. The most important parameters come first. */
+/**
+ * Builds an address of limited length. The most important parameters come first, and the others are left out if needed.
+ */
 export class ErrorPingUrlBuilder {
   private readonly entries = new Map<number, string[]>();
 
   constructor(private readonly options: ErrorPingOptions = {}) {}
 
   /**
-   * Adds a parameter. Of several alternatives, the first one that fits is sent. The lowest priority number comes first.
+   * Adds a parameter. Parameters with low `priority` numbers come first. Of several `alternatives`, the first one that
+   * isn't too long is sent.
    */
   add(priority: number, ...alternatives: QueryValues[]): void {
     this.entries.set(priority, alternatives.map(buildQueryString));
   }
 
-  /** Returns an empty text if not even the fixed parts fit. */
+  /** Returns the address, or an empty text if `path` and `suffix` alone are too long. */
   buildPingUrl(scheme: string, host: string, path: string, suffix = ''): string {
     const { maximumLength = 4000, allowsTruncation, truncationKey } = this.options;
     let budget = maximumLength - path.length - suffix.length;
@@ -48,7 +51,10 @@ export class ErrorPingUrlBuilder {
   }
 }
 
-/** Also cuts off half an escape sequence or a separator at the end, which would make the address unreadable. */
+/**
+ * Shortens the text to `length` characters. Also cuts off a separator or half an escape sequence at the end, which
+ * would make the address unreadable.
+ */
 function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/(&|%[\dA-F]?)$/, '');
 }

@@ -39,7 +39,7 @@ test('an address of limited length keeps what matters most and tells what was cu
   };
   const start = 'https://a.example/p?';
   expect(build(99, true)).toBe(`${start}context=7&msg=no&file=long%20name&z`);
-  // The text is cut within the escape sequence of the space.
+  // Here the limit cuts the escape sequence of the space ("%20") in two.
   expect(build(33, true)).toBe(`${start}context=7&msg=no&file=long&cut=3&z`);
   expect(build(28, false)).toBe(`${start}context=7&msg=no&file=x&cut=3&z`);
   expect(build(4, true)).toBe('');

@@ -27,7 +27,7 @@ abstract class ErrorGuard {
 
   protected abstract handleError(...args: Parameters<ErrorHandler>): boolean;
 
-  /** `addMetadata` adds information about the page to every report. */
+  /** `addMetadata` is called for every report, to add information about the page. */
   setMetadataCallback(addMetadata: AddMetadata): void {
     this.addPageMetadata = addMetadata;
   }
@@ -37,7 +37,7 @@ abstract class ErrorGuard {
     this.isHandled = isHandled;
   }
 
-  /** Returns the callback's result, or undefined after an error. */
+  /** Runs the callback and reports its error. Returns its result, or undefined after an error. */
   guardedCall<T>(
     context: ErrorContext,
     callback: () => T,
@@ -68,7 +68,7 @@ abstract class ErrorGuard {
       try {
         add?.(metadata);
       } catch {
-        // If this information can't be collected, the error is reported without it.
+        // If information about the page can't be collected, the error is reported without it.
       }
     }
     return metadata;
@@ -122,7 +122,7 @@ export class AdPingErrorReporter extends ErrorGuard {
     }
   }
 
-  /** The first parameters are the most important ones. */
+  /** Sends a report. If its address gets too long, the last parameters are shortened or left out. */
   private send(id: string, ...params: ErrorMetadata[]): void {
     const builder = new ErrorPingUrlBuilder({ allowsTruncation: true });
     for (const [index, param] of params.entries()) builder.add(index + 1, param);
@@ -134,7 +134,7 @@ export class AdPingErrorReporter extends ErrorGuard {
 
 /** Puts some of the errors into a global list, for a script of the ad network that reads them there. */
 export class SampledErrorReporter extends ErrorGuard {
-  /** If `scriptHost` is empty, that script isn't loaded. */
+  /** `scriptHost`: the host of the script that reads the list. If it is empty, the script isn't loaded. */
   constructor(
     private readonly scriptHost: string,
     timer?: PerformanceTimer,

@@ -7,7 +7,7 @@ import { PerformanceTimer, type TimingEvent } from './performance-timer';
 
 const FAILED_BEACON = 358;
 const MAX_URL_LENGTH = 8000;
-/** When the address reaches this length, it is sent before it gets too long. */
+/** The collected times are sent as soon as the address of the request has this many characters. */
 const FULL_URL_LENGTH = 6000;
 /** Milliseconds until the first times are sent, even if the page hasn't loaded by then. */
 const PATIENCE = 5000;
@@ -24,7 +24,7 @@ interface LatencyReporterOptions {
   /** If true, nothing is sent before `allowSending` is called. */
   startsDisabled?: boolean;
   window: Window;
-  /** Events that were measured before. */
+  /** Steps that were measured before this reporter was created. They are sent, too. */
   events?: TimingEvent[];
 }
 
@@ -33,11 +33,11 @@ export class LatencyReporter extends PerformanceTimer {
   private sendCount = 0;
   private isSendingAllowed: boolean;
   private readonly fixedParams = new Map<string, string>();
-  /** The texts to send. Keys contain the types of the events. */
+  /** The measured times as texts to send, by parameter name: "met." and the type of the step. */
   private readonly metrics = new Map<string, string>();
   private readonly unloadCallbacks: (() => void)[] = [];
   private readonly flushTimer = new OneShotTimer(() => this.flushLatencyBeacon());
-  /** Sends the times measured while the page loads, even if others were sent before. */
+  /** Started by the page's "load" event. Sends what was measured while the page loaded. */
   private readonly loadTimer = new OneShotTimer(() => this.flushLatencyBeacon());
   private readonly errors = new SampledErrorReporter(adErrorScriptHost);
   private readonly onLoad = () => this.loadTimer.start(LOAD_DELAY);
@@ -60,7 +60,7 @@ export class LatencyReporter extends PerformanceTimer {
     this.isSendingAllowed = true;
   }
 
-  /** The callbacks may add times before the last ones are sent. */
+  /** Adds a function to call when the viewer leaves the page. It may record some last times before they are sent. */
   addUnloadCallback(callback: () => void): void {
     this.unloadCallbacks.push(callback);
   }
@@ -157,7 +157,7 @@ export class LatencyReporter extends PerformanceTimer {
   }
 }
 
-/** Includes the "&" and "=" around the key. */
+/** Returns the parameter's length in the address, with its "&" and "=". */
 function measureParam(key: string, value: string): number {
   return key.length + value.length + 2;
 }

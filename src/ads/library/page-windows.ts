@@ -11,20 +11,21 @@ export interface PageAdContext {
   observeIntersection?(callback: (entries: unknown) => void): () => void;
 }
 
-/** Global variable with the context. The page sets it in an ad's frame, or has it itself. */
+/** Name of the global variable with the `PageAdContext`. It is either in the ad's frame or in the window around it. */
 const CONTEXT_GLOBAL = 'norbix_ad_context';
 
 let topWindow: Window | undefined;
 
-/** Returns the highest window whose document this script can read. If there is no other, it is the script's own. */
+/** Returns the outermost window whose document this script can read: its own window if it can't read any other. */
 export function getTopReachableWindow(): Window {
   topWindow ??= findTopReachableWindow(window, getConfigValue('RELAX_DOCUMENT_DOMAIN', false));
   return topWindow;
 }
 
 /**
- * `relaxesDomain`: whether the document's domain may be shortened. That opens the document to others, too, so only
- * pages that ask for it get it.
+ * Returns the outermost window whose document can be read from the window `own`. If `own` can read no other,
+ * `relaxesDomain` allows it to shorten its document's domain. That opens the document to others, too, so only pages
+ * that ask for it get it.
  */
 export function findTopReachableWindow(own: Window, relaxesDomain: boolean): Window {
   const highest = findHighestReadableAncestor(own).window;
@@ -33,7 +34,7 @@ export function findTopReachableWindow(own: Window, relaxesDomain: boolean): Win
   return findHighestReadableAncestor(own).window;
 }
 
-/** Shortens the domain label by label until the parent window can be read. At least two labels stay. */
+/** Shortens the document's domain label by label until the parent window can be read. At least two labels stay. */
 function relaxDomain({ document, parent }: Window): void {
   let domain = `.${document.domain}`;
   try {
@@ -42,13 +43,13 @@ function relaxDomain({ document, parent }: Window): void {
       document.domain = domain;
     }
   } catch {
-    // The browser doesn't allow this change.
+    // The browser doesn't allow this change. The parent window stays unreadable.
   }
 }
 
 /**
- * Also looks beyond windows of other sites, because the page around them may be readable again. `start` has the depth
- * 0.
+ * Returns the outermost readable window around `start`, and how many levels it is above `start`. Windows of other sites
+ * may lie between them.
  */
 export function findHighestReadableAncestor(start: Window): { window: Window; depth: number } {
   let highest = { window: start, depth: 0 };
@@ -60,7 +61,7 @@ export function findHighestReadableAncestor(start: Window): { window: Window; de
   return highest;
 }
 
-/** Whether scripts of this window can read the other one. */
+/** Returns whether this script can read the document of the window `target`. */
 export function isWindowAccessible(target: Window | null | undefined): target is Window {
   try {
     return Boolean(target?.document);

@@ -11,7 +11,10 @@ export interface TimingEvent {
   slotId?: string;
 }
 
-/** Marks fill the browser's own list of measurements, so they are set only on pages that ask for it. */
+/**
+ * Returns whether steps are also marked in the browser's own list of measurements. Pages have to ask for it, because
+ * the marks fill that list.
+ */
 export function arePerformanceMarksAllowed(): boolean {
   return Boolean(getPageGlobal('norbix_measure_js_timing'));
 }
@@ -26,7 +29,7 @@ export class PerformanceTimer {
   constructor(
     samplingRate: number,
     protected readonly window: Window,
-    /** A timer may continue the list of another one. */
+    /** The measured steps. A timer may continue the list of another timer. */
     readonly events: TimingEvent[] = [],
   ) {
     this.isOn = Math.random() < samplingRate;

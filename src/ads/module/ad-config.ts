@@ -5,7 +5,7 @@ import { hasVideoAdUi } from './video-ads-container';
 
 const NO_CAP = -1;
 
-/** In milliseconds. The starts are relative to the time of the break. */
+/** When the video fades out before an ad and in after it. In milliseconds, the starts relative to the break's time. */
 export interface FadeTimes {
   readonly fadeOutStart: number;
   readonly fadeOutDuration: number;
@@ -39,7 +39,7 @@ export class AdConfig {
   readonly invideo = this.readFlag('invideo') && !this.noOverlays;
   /** Allows ads in the slot beside the player. */
   readonly mpu = this.readFlag('mpu') && !this.noOverlays;
-  /** Allows ads of the contextual network that play in place of the video. */
+  /** Allows ads in place of the video that come from the contextual ad network. */
   private readonly morv = this.readFlag('morv');
   readonly zeltSkippableInstream = this.morv && this.paxon;
   readonly zeltStandardInstream = this.morv && this.instream && !this.readFlag('no_zelt_instream');
@@ -54,7 +54,7 @@ export class AdConfig {
   readonly forceAdUrl = this.readText('force_ad_url');
   /** The video's whole ad schedule, as XML. */
   readonly vmap = this.readText('vmap');
-  /** Ids of the contextual network's experiments. */
+  /** Ids of the experiments that the contextual ad network runs. */
   readonly contextualExperimentIds = this.readText('brulet_experiment_id');
   /** The answer to the first request, if the service has already sent that request itself. */
   private prefetchedResponse = this.readText('server_prefetched_vast');
@@ -71,9 +71,9 @@ export class AdConfig {
 
   /** Times of the breaks in seconds, separated by commas: 0 before the video, -1 after it. */
   readonly adSlots = this.readText('ad_slots');
-  /** Times of additional breaks, which don't depend on the other ones. */
+  /** Times of additional breaks in seconds, separated by commas. Their ads don't replace those of the other breaks. */
   readonly independentBreakOffsets = this.readText('independent_break_offsets');
-  /** How many breaks may be loaded ahead. */
+  /** How many ads may be loaded before their breaks are reached. */
   readonly midrollPrefetchSize = this.readNumber('midroll_prefetch_size');
   readonly adTest = Boolean(this.args.adtest);
   readonly excludedAds = this.readText('excluded_ads');
@@ -122,7 +122,7 @@ export class AdConfig {
     return Number.isNaN(seconds) ? NO_CAP : seconds;
   }
 
-  /** Returns the response only once, because it answers a single request. */
+  /** Returns the answer that the service has already requested, but only once: it answers a single request. */
   takePrefetchedResponse(): string | undefined {
     const response = this.prefetchedResponse;
     this.prefetchedResponse = undefined;
@@ -149,7 +149,7 @@ export class AdConfig {
       .join();
   }
 
-  /** Returned to pages that read the option "addata". */
+  /** Returns the settings for pages that read the option "addata". */
   describe(): Record<string, unknown> {
     return {
       adTag: this.adTag,

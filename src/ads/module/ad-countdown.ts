@@ -21,7 +21,9 @@ export class AdNotificationCountdown extends UiElement {
     this.events.listen('discardadnotify', () => this.discard());
   }
 
-  /** `adBreakTime`: in seconds, or -1 for a break after the video. */
+  /**
+   * Shows the countdown. `adBreakTime`: the break's time in the video in seconds, or -1 for a break after the video.
+   */
   private announce(adBreakTime: number): void {
     const { api } = this;
     this.adBreakTime = adBreakTime === -1 ? api.getDuration(PlayerTypes.Main) : adBreakTime;
@@ -41,7 +43,7 @@ export class AdNotificationCountdown extends UiElement {
     return Math.ceil(this.adBreakTime - this.api.getCurrentTime(PlayerTypes.Main));
   }
 
-  /** Returns whether there is still time left until the break. */
+  /** Shows the seconds until the break. Returns false if the time of the break has come. */
   private updateText(): boolean {
     const seconds = this.getSecondsLeft();
     if (seconds > 0) this.setContent(getLocalizedMessage('ZVP_AD_NOTIFICATION', { X_SECONDS: seconds }));

@@ -14,13 +14,13 @@ import {
 const DIALOG = 'zvp-ad-info-dialog';
 const MARGIN = 8;
 
-/** Explains on the page, outside the player, why an ad is shown. Opens below its anchor. */
+/** A dialog on the page, outside the player, that explains why an ad is shown. It opens below the element `anchor`. */
 export class AdInfoDialog extends UiElement {
-  /** Each URL is requested once after every `bind`. */
+  /** Requested when the dialog opens for the first time after a `bind`. */
   private impressionUrls: readonly (string | undefined)[] = [];
   private closeUrls: readonly (string | undefined)[] = [];
   private readonly parts = this.namedElements;
-  /** Listens only while the dialog is open, because a page may hold many closed ones. */
+  /** Listens only while the dialog is open, because a page may hold many closed dialogs. */
   private readonly documentEvents = this.registerDisposable(new DomListenerGroup(this));
 
   constructor(private readonly anchor: HTMLElement) {
@@ -97,7 +97,7 @@ export class AdInfoDialog extends UiElement {
     this.closeUrls = [];
   }
 
-  /** Works inside any parent element. The dialog never crosses the page's left edge. */
+  /** Moves the dialog below its anchor, but never beyond the page's left edge. Works inside any parent element. */
   private placeBelowAnchor(): void {
     const { element } = this;
     const { style } = element;

@@ -11,7 +11,7 @@ import { DELAYED_OVERLAY_SECONDS } from './breaks/ad-slots';
 /** Events of ads that can be logged. */
 export enum AdLogEvent {
   NoAd = 2,
-  /** An overlay, a companion or a shelf was shown. */
+  /** An overlay, a companion (an ad beside the player) or a shelf of products was shown. */
   Shown = 3,
   Started = 4,
   Completed = 5,
@@ -32,7 +32,7 @@ export enum AdLogEvent {
 export enum AdLogError {
   Aborted = 13,
   PlayerTooSmall = 14,
-  /** The ad isn't shown. Its server only wants to know that it could have been. */
+  /** The ad isn't shown: its server only wants to know that it could have been shown. */
   Removed = 21,
   /** The toolkit or the ad itself failed. */
   Failed = 32,
@@ -82,7 +82,7 @@ const errorPings: Readonly<Record<number, number>> = {
 
 const MAX_MESSAGE_LENGTH = 50;
 const silentErrors = [AdLogError.Removed, 30, 54];
-/** The toolkit's error for an answer without an ad. */
+/** The ads toolkit's error code for an answer without an ad. */
 const NO_VALID_ADS = 1009;
 
 /** Converts the fields of a log record into parameters of the ping. Other fields aren't sent. */
@@ -109,7 +109,7 @@ for (const name of ['format', 'ad_id', 'ad_v', 'ad_cpn', 'ad_mt', 'aqi', 'ad_sys
 /** Reports to the service what happens to the ads of one video. */
 export class AdEventLogger {
   readonly allowedFormats = this.module.adConfig.buildAllowedAdFormats();
-  /** Type code of the last ad that was shown. */
+  /** Type code of the last ad that was shown, such as "1_2". */
   lastAdType: unknown;
 
   constructor(private readonly module: AdModule) {}
@@ -158,7 +158,7 @@ export class AdEventLogger {
   }
 
   /**
-   * In milliseconds: the break's time for an ad in place of the video, else the time that the ad player has reached.
+   * Returns milliseconds: for an ad in place of the video the time of its break, for others the time of the ad player.
    */
   private getMediaTime(adType: string): number {
     const { application, scheduler } = this.module;
@@ -188,7 +188,7 @@ function describeRecord(record: AdLogFields): AdLogFields {
   return params;
 }
 
-/** Adds the ids of the ad and of its wrappers, the outermost first. */
+/** Adds the ids of the ad and of its wrappers (the answers that led to its ad server), the outermost first. */
 export function addAdIdsToLogRecord(ad: VastAd | undefined, record: AdLogFields): void {
   if (!ad) return;
   record.ad_id = ad.getAdIdChain().join(',');
@@ -197,7 +197,7 @@ export function addAdIdsToLogRecord(ad: VastAd | undefined, record: AdLogFields)
   if (queryId) record.aqi = queryId;
 }
 
-/** Errors of the toolkit have a code. All others have only a message. */
+/** Returns the error's code, or its message if it has no code. Only errors of the ads toolkit have one. */
 export function describeAdError(error: unknown): AdLogFields {
   const { code, message } = (error ?? {}) as { code?: number; message?: string };
   return code ? { error_code: code } : { error_message: String(message).slice(0, MAX_MESSAGE_LENGTH) };

@@ -40,7 +40,7 @@ import { resetPageCompanions } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
-/** Playback waits for the module under this name. */
+/** This module's name in the list of modules for which playback waits. */
 const MODULE_KEY = 'ad';
 
 /** Events of the player that the module passes on to the ads. */
@@ -52,38 +52,38 @@ const republishedEvents = [
   'webglsettingschanged',
 ] as const;
 
-/** Shows the ads before, in and after a video. They reach the player only through this class. */
+/** Shows the ads before, in and after a video. The ads control the player only through this class. */
 export class AdModule extends PlayerModule implements PlayerAdModule {
   created = false;
-  // These are created anew for each video.
+  // The following fields are set anew for each video.
   adConfig!: AdConfig;
   logger!: AdEventLogger;
   timings!: AdTimings;
   contentVideoData!: VideoData;
-  /** Plays the breaks that the video's arguments name. */
+  /** Plays the ad breaks whose times are in the video's arguments. */
   scheduler: AdBreakScheduler | null = null;
-  /** Plays the breaks of the video's ad schedule. Such a video has no `scheduler`. */
+  /** Plays the video's ad schedule (VMAP), if it has one. Such a video has no `scheduler`. */
   controller: AdsController | null = null;
   private playerEvents!: PlayerListeners;
-  /** Handles the companions of the last ad that had any. */
+  /** Reports clicks on companions, the ads beside the player, for the last ad that had any. */
   private companionTracker: CompanionEngageTracker | undefined;
 
   readonly adsContainer = this.registerDisposable(new VideoAdsContainer(this.application.config));
-  /** Stays the same when the video changes. */
+  /** Requests and plays the ads. Stays the same when the video changes. */
   readonly toolkit = this.registerDisposable(new AdToolkit(this));
 
-  /** -1 before any ad, 1 while one plays, 0 after it. */
+  /** -1 before the first ad, 1 during an ad, 0 after it. */
   private adState = -1;
   /** The state that is being reported to the host right now. The toolkit gets the same event, and must ignore it. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
-  /** Id of the current video if the viewer has seen an ad in it since opening it. */
+  /** Id of the current video once the viewer has seen an ad in it. */
   private lastAdVideoId: string | undefined;
   /** Breaks up to this time (in milliseconds) have had their ads, and don't return if the player reloads the video. */
   seenUntil = -1;
-  /** The viewer has paused. Ads that come meanwhile, and then the video, stay paused, too. */
+  /** True if the viewer has paused. Ads that come meanwhile stay paused, and so does the video after them. */
   isPaused = false;
-  /** The video is stopped for an ad. */
+  /** True while the video is stopped for an ad. */
   isInterrupted = false;
   readonly watch = this.registerDisposable(new AdWatch(this));
   private isGivingUp = false;
@@ -154,7 +154,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.controller ?? this.scheduler;
   }
 
-  /** Returns false without a schedule, or if it can't be read. The scheduler then plays the ads. */
+  /**
+   * Starts the video's ad schedule. Returns false if there is none, or if it can't be read. `scheduler` then plays the
+   * ads.
+   */
   private startSchedule(): boolean {
     const { forcedAd, vmap } = this.adConfig;
     if (!vmap || forcedAd) return false;
@@ -194,8 +197,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
     this.isPaused = this.isInterrupted = false;
     this.restoreAfterAd();
-    // Set after `restoreAfterAd`, which brings the video back: if it were false by then, the player would start the ads
-    // again.
+    // Must follow `restoreAfterAd`, which brings the video back: if `created` were false by then, the player would
+    // start the ads again.
     this.created = false;
     removeElementClasses(rootView.element, ['ad-created']);
   }
@@ -216,23 +219,26 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     releasePlaybackHold(this.api, MODULE_KEY, PlayerTypes.Main);
   }
 
-  /** Pauses the video for an ad. Must run before the ad presents, or the pause would hit the ad. */
+  /** Pauses the video for an ad. Must run before the ad takes over the screen, or the ad would be paused instead. */
   interruptContent(): void {
     const { commands, players, states } = this.application;
     const { mainPlayer } = players;
     const { state } = mainPlayer.states;
-    // During an interruption the video is paused for the ad, not by the viewer.
+    // During an interruption this isn't read again: the video is then paused for the ad, not by the viewer.
     if (!this.isInterrupted) this.isPaused = state.isPausedByViewer();
     this.isInterrupted = true;
     this.watch.start();
-    // A video that hasn't started or has ended needs no pause. The host is told of the end only after the ads.
+    // A video that hasn't started or has ended needs no pause. The host gets the video's end only after the ads.
     if (state.hasStateFlag(StateFlag.Unstarted | StateFlag.Ended)) return;
     commands.pausePlayback(PlayerTypes.Main);
     // The seek that led to the break may still be buffering, but under an ad the host should see the video as paused.
     states.reportPlayerState(mainPlayer.states.state.removeStateFlags(StateFlag.Buffering));
   }
 
-  /** Returns whether the video goes on. It doesn't if the viewer has paused it, or if it is over. */
+  /**
+   * Resumes the video after an ad. Returns false if the video stays as it is, because the viewer has paused it or it is
+   * over.
+   */
   returnToContent(): boolean {
     const { states } = this.application.players.mainPlayer;
     if (this.isPaused || states.state.hasStateFlag(StateFlag.Ended)) return false;
@@ -246,7 +252,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   resumeContentSoon(): void {
     const { mediaElement, playback, states } = this.application.players.mainPlayer;
-    // The state changes to playing at once. If the viewer pauses before the command runs, the command is dropped.
+    // The state changes to playing at once, the command follows later. If the viewer pauses in between, the command
+    // does nothing.
     const isTold = !mediaElement && states.state.isPausedByViewer() && playback.leavePause();
     this.commandSoon(({ commands }) => {
       if (!isTold || !states.state.isPausedByViewer()) commands.startPlayback(PlayerTypes.Main);
@@ -271,7 +278,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const hadFocus = this.adsContainer.element.contains(document.activeElement);
     removeElementClasses(rootView.element, ['ad-showing', 'ad-interrupting']);
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {
-      // Keeps a video that hasn't begun from starting now.
+      // If the viewer has paused, a video that hasn't begun must not start when the ad leaves the screen.
       if (this.isPaused) commands.pausePlayback(PlayerTypes.Main);
       players.stopPresentingPlayer(PlayerTypes.Ad);
     }
@@ -282,22 +289,25 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (hadFocus) rootView.focus();
   }
 
-  /** In seconds. */
+  /** Returns the video's current time in seconds. */
   getContentTime(): number {
     return this.content.currentTime;
   }
 
-  /** Null while an ad shows, because ad and video share one element. */
+  /** Returns the video's media element, or null while an ad shows: ad and video share one element. */
   getContentMediaElement(): MediaElement | null {
     return this.application.players.mainPlayer.mediaElement;
   }
 
-  /** Never lowers the time: a viewer who seeks back has already had the ads that follow. */
+  /**
+   * Stores the video's current time in `seenUntil`, but never lowers it: a viewer who seeks back has already had the
+   * ads up to there.
+   */
   private noteSeenTime(): void {
     this.seenUntil = Math.max(this.seenUntil, 1000 * this.getContentTime());
   }
 
-  /** Reports to the service when the viewer last saw an ad. */
+  /** Reports to the service that the viewer has just seen an ad. */
   onAdSeen(): void {
     const { baseZvUrl, experiments } = this.application.config;
     this.lastAdVideoId = this.contentVideoData.videoId;
@@ -318,7 +328,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.raiseApiEvent(isStarted ? 'onAdStart' : 'onAdEnd');
   }
 
-  /** `state`: -1 for a new ad, 1 while it plays, 2 while it is paused, 0 when it is over. */
+  /** Reports an ad's state to the host: -1 for a new ad, 1 while it plays, 2 while it is paused, 0 when it is over. */
   setAdState(state: number, info?: object): void {
     const { config, csiTimer, startUp } = this.application;
     if (info) this.raiseApiEvent('onAdInfoChange', info);
@@ -344,12 +354,16 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.adState;
   }
 
-  /** Whether the host must not get the video's end yet: ads at the end are still loading, or are being given up. */
+  /**
+   * Returns true if the host must not get the video's end yet: ads at the end are still loading, or are being removed.
+   */
   isEndPending(): boolean {
     return this.isGivingUp || (this.controller?.isEndPending ?? false);
   }
 
-  /** Tells the page which companion to show. The companion is assigned to the video, not to the ad. */
+  /**
+   * Tells the page which companion to show beside the player. It belongs to the id of the video, not to that of the ad.
+   */
   updateVantorCompanion(companion: object): void {
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });
   }
@@ -359,7 +373,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.companionTracker = new CompanionEngageTracker(this, source);
   }
 
-  /** The companions stay on the page. From now on, clicks on them count as engagement. */
+  /**
+   * Called when an ad that stopped the video is over. Its companions stay on the page: from now on, clicks on them are
+   * reported as engagement with the ad's video.
+   */
   onInterruptionEnded(): void {
     this.isInterrupted = false;
     if (this.companionTracker) this.companionTracker.breakEnded = true;
@@ -371,7 +388,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return { allowed: logger.allowedFormats, ex_ad: adConfig.excludedAds, at: logger.lastAdType };
   }
 
-  /** Returns false if the ads want the video's title off the picture. */
+  /** Returns false if the ad settings forbid the bar with the video's title. */
   allowsInfoBar(): boolean {
     return !getMessageField(this.adConfig.adUxConfig, 1, UxPart.InfoBar, 1);
   }
@@ -414,7 +431,7 @@ function describeContent({ players }: ApplicationContext) {
     get currentTime() {
       return players.getCurrentTime(PlayerTypes.Main);
     },
-    /** A page may end the video early. Then the time of its end counts as the duration. */
+    /** If the page has ended the video early, the time at which it ended counts as its duration. */
     get duration() {
       const hasEnded = players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended);
       return hasEnded ? players.getCurrentTime(PlayerTypes.Main) : players.getDuration(PlayerTypes.Main);

@@ -20,7 +20,7 @@ const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) =
     const { adModule, partnerTrackingToken, title, videoId } = contentVideoData;
     return { adModule, partnerTrackingToken, title, videoId };
   },
-  /** Whether the page may show its own shelf of products. Not if the video's response brings one. */
+  /** Whether the page may show its own shelf of products: not if `argument`, the video's response, contains a shelf. */
   isExternalShelfAllowedFor(_module, argument) {
     const { playerResponse } = (argument ?? {}) as { playerResponse?: { playerAds?: readonly AdRenderer[] } };
     const hasShelf = (ad: AdRenderer) => Boolean(ad.playerLegacyDesktopWatchAdsRenderer?.playerAdParams?.pla);

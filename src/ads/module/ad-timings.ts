@@ -12,7 +12,7 @@ export class AdTimings {
 
   mark(name: string): void {
     this.ticks[name] = nowMs();
-    // "bs": a break begins. "fb": it is known that none does.
+    // Reports the times when an ad break begins ("bs"), or when no ad delays the start of the video ("fb").
     if (name === 'bs' || name === 'fb') this.handOver();
   }
 
@@ -20,7 +20,9 @@ export class AdTimings {
     this.mark(String(++this.loaderAttempts));
   }
 
-  /** Records when a value is awaited and when it comes, but only for the first value with these names. */
+  /**
+   * Records when the wait for `value` begins and ends, but only the first time with this `startName`. Returns `value`.
+   */
   measureWait<T>(value: T | Promise<T>, startName: string, endName: string): T | Promise<T> {
     if (startName in this.ticks) return value;
     this.mark(startName);

@@ -24,7 +24,7 @@ export class AdToolkit extends Disposable {
     super();
     const { config } = module.application;
     const wrapperLevels = config.experiments.getNumber('sdk_wrapper_levels_allowed');
-    // These settings come before the rest, because the toolkit's parts read them when they are created.
+    // Set before the toolkit's parts are created, because these read the settings at once.
     Object.assign(adsSdkSettings, {
       embeddedInPlayer: true,
       servicePlayerMode: true,

@@ -11,7 +11,7 @@ import { VastAd } from '../toolkit/model/vast-ad';
 import { AdModule } from './ad-module';
 import { InstreamVideoAd } from './ads/instream-video-ad';
 
-/** Never gives up its ad. */
+/** Ignores the request to give up its ad. */
 class DeafManager extends AdsManager {
   override readonly kind = 'video';
   override start = vi.fn();

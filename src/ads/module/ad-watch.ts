@@ -10,21 +10,23 @@ import { AD_NAMESPACE } from './breaks/ad-cue-range';
 
 const CHECK_MS = 1000;
 /**
- * An ad is given up after this many checks without a sign of life. Seconds can't be used, because background pages
- * delay the checks.
+ * An ad is given up after this many checks without a sign of life. Checks are counted instead of seconds, because
+ * browsers delay them on background pages.
  */
 const MAX_SILENCE = 15;
-/** A break is given up after this many checks that find no ad. Between two ads, there may be none for a moment. */
+/**
+ * A break is given up after this many checks that find no ad. One isn't enough: there is a short gap between two ads.
+ */
 const MAX_ABSENCE = 2;
 
-/** Answers of ad servers. Each shows that the break is still loading. */
+/** Events that report the answer of an ad server. Each shows that the break is still loading. */
 const answerEvents = ['adsManagerLoaded', 'adError', 'adsLoaderSdkAdLoaded', 'adsLoaderSdkAdError'];
 
 /** An ad that is on the screen. */
 export interface WatchedAd {
   /** Returns a text that keeps changing while the ad plays, or undefined if there is no ad any more. */
   getSignsOfLife(): string | undefined;
-  /** Makes the ad's manager go on to the next ad, or end. Returns whether it did. */
+  /** Makes the ads manager drop the ad and go on to the next one, or end. Returns false if the ad stays. */
   giveUp(): boolean;
 }
 
@@ -33,7 +35,7 @@ export interface WatchedAd {
  * arise, so every case that ends here is reported as an error.
  */
 export class AdWatch extends Disposable {
-  /** The ad on the screen. */
+  /** The ad that plays in place of the video, if there is one. */
   ad: WatchedAd | undefined;
   private timer: TimerHandle | undefined;
   private silence = 0;
@@ -44,7 +46,7 @@ export class AdWatch extends Disposable {
     super();
   }
 
-  /** Starts the checks if the video waits for an ad. They stop by themselves when it doesn't any more. */
+  /** Starts the checks if the video waits for an ad. They end by themselves once it doesn't. */
   start(): void {
     if (this.timer || !this.isVideoWaiting()) return;
     this.silence = 0;
@@ -96,7 +98,7 @@ export class AdWatch extends Disposable {
     return isHeld && loading.playbackRequested && loading.capabilitiesKnown;
   }
 
-  /** Whether the viewer has paused, or must click first because the browser has blocked the playback. */
+  /** Whether the viewer must act: after a pause, or because the browser has blocked playback until a click. */
   private isViewersTurn(): boolean {
     const { isInterrupted, isPaused, application } = this.module;
     const { players, states } = application;
@@ -127,7 +129,7 @@ export class AdWatch extends Disposable {
       logError(cause);
     }
     module.releaseAdPlaybackHold();
-    // The next break's ad may be on the screen already.
+    // Does nothing more if the video plays on, or if the next break's ad is already on the screen.
     if (!module.isInterrupted || (this.ad && this.ad !== ad)) return;
     module.onInterruptionEnded();
     module.restoreAfterAd();

@@ -4,7 +4,7 @@ import { setPageGlobal } from '../../base/page/page-globals';
 import { hasOwn } from '../../base/values/own-properties';
 import { startViewability } from '../viewability/toolkit-bridge';
 
-/** The bridge's event names, by the name of the impression. */
+/** The event that the bridge fires for each impression, by the name that the page's ads library uses. */
 const impressionCodes: Readonly<Record<string, string>> = {
   fully_viewable_audible_half_duration_impression: 'g',
   measurable_impression: 'b',

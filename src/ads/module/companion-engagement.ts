@@ -10,9 +10,11 @@ import type { AdCompanionEvent } from '../toolkit/model/companions';
 import type { AdModule } from './ad-module';
 import { scheduleCompanionAdInfo } from './page-companions';
 
-/** Reports clicks on a companion as engagement with the ad's video, once the ad is over. */
+/**
+ * Reports clicks on a companion, an ad beside the player, as engagement with the ad's video once that video is over.
+ */
 export class CompanionEngageTracker extends Disposable {
-  /** The break that showed the ad is over. */
+  /** True once the break that showed the ad is over. */
   breakEnded = false;
   private sendEngagePing: (() => void) | undefined;
 
@@ -36,7 +38,10 @@ export class CompanionEngageTracker extends Disposable {
     scheduleCompanionAdInfo(this.module, ad);
   }
 
-  /** Prepares the ping while the player still has the ad's data. They are gone when the click comes. */
+  /**
+   * Returns a function that sends the ping. It is prepared while the player has the ad's data, which are gone at the
+   * click.
+   */
   private prepareEngagePing(adVideoId: string): (() => void) | undefined {
     const player = this.module.application.players.getPlayerByType(PlayerTypes.Ad);
     const reporter = player?.videoData.videoId === adVideoId ? player.statsReporter : undefined;
@@ -49,7 +54,7 @@ export class CompanionEngageTracker extends Disposable {
   }
 }
 
-/** The last data that the page got, for page scripts that load later. */
+/** What the page was last told to show beside the player, for page scripts that load later. */
 const lastData: { companion?: object; shelf?: object } = {};
 
 export function exportCompanionData(): void {
@@ -57,7 +62,7 @@ export function exportCompanionData(): void {
   setPageGlobal('zv.www.ads.eventcache.getLastPlaShelfData', () => lastData.shelf);
 }
 
-/** Stores these data while the video has ads. Needed only on pages that draw companions themselves. */
+/** Keeps `lastData` up to date while the video has ads. Only pages that draw companions themselves need it. */
 export function keepCompanionData(playerEvents: PlayerListeners): void {
   const forget = () => {
     lastData.companion = undefined;

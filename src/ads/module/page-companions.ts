@@ -11,8 +11,8 @@ import type { AdModule } from './ad-module';
 import { makeAdHoverTextButtonRenderer } from './why-this-ad';
 
 /*
- * Companions are ads beside the player, which the page draws. It offers functions for them as globals. Each may be
- * missing.
+ * Companions are ads beside the player, which the page draws. The page offers global functions for them, each of which
+ * may be missing.
  */
 
 type PageFunction = (...args: unknown[]) => unknown;
@@ -22,7 +22,7 @@ const findPageFunction = (name: string) => {
   return typeof value === 'function' ? value : undefined;
 };
 
-/** Finds one of the page's functions for ads. */
+/** Returns one of the page's functions for ads, or undefined. */
 export const findAdFunction = (name: string) => findPageFunction(`zv.www.watch.ads.${name}`);
 
 export const setPageAdId = (id: string) => findAdFunction('setAdId')?.(id);
@@ -48,7 +48,7 @@ export function setPageCompanion(): void {
   companionAdInfo = undefined;
 }
 
-/** Calls that wait until the page is ready for them. */
+/** Which calls of page functions wait until the page is ready. */
 const pending = { ormetAds: false, companion: false };
 let areOrmetAdsLoaded = false;
 let mpuWaiter: MpuVisibilityWaiter | undefined;
@@ -127,7 +127,7 @@ export function waitForMpuVisible(): Promise<void> {
   return mpuWaiter.result;
 }
 
-/** Rejects if no companion becomes visible on the page. */
+/** Shows a companion in the slot. Rejects if none becomes visible on the page. */
 export async function showCompanionMpu(module: AdModule): Promise<void> {
   if (adsSdkSettings.pageRendersCompanions) {
     module.updateVantorCompanion({ zeltMpu: {} });

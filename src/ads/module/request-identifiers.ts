@@ -25,8 +25,8 @@ function awaitIdentifier(identifier: PromiseLike<string>, missing: string, faile
   };
   identifier.then(
     (id) => answer(id || missing),
-    // Only a time-out before this request counts as a missing id. The error may come from another script, so its class
-    // can't be checked.
+    // If the lookup had already timed out, the viewer has no id. All other errors count as failures. The error may come
+    // from another script, so its class can't be checked.
     (error) => answer(!timer && error?.isTimeout ? missing : failed),
   );
   if (known !== undefined) return known;

@@ -17,7 +17,7 @@ export function buildAdsRequest(module: AdModule): AdsRequest {
   const { clientPlaybackNonce, eventId, oauthToken, videoId } = contentVideoData;
   const { width, height } = application.rootView.computePlayerSize();
   const bounds = module.getPlayerBounds();
-  /** Returns undefined if the module is destroyed before the request needs the value. */
+  /** Reads a value only when the request needs it. Returns undefined if the module is destroyed by then. */
   const whileCreated = (getValue: () => unknown) => () => (module.created ? String(getValue()) : undefined);
   const request = new AdsRequest();
   request.linearSlotWidth = request.nonLinearSlotWidth = width;

@@ -36,8 +36,8 @@ export class VideoAdsContainer extends UiElement {
   }
 
   /**
-   * Keeps further quick clicks on "Skip Ad" from the video or the next ad. Does nothing if the ad has ended without a
-   * click.
+   * Called when an ad ends. If the viewer has just clicked on "Skip Ad", further quick clicks don't reach the video or
+   * the next ad.
    */
   coverPicture(): void {
     // Clicks in a frame can't be seen here. If a frame has the focus, its skip button may have been clicked.

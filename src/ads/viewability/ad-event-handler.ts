@@ -46,14 +46,18 @@ export abstract class ViewabilityEventHandler {
     });
   }
 
-  /** Returns the letter for the measurement method of the page's first ad. */
+  /**
+   * Returns a letter for reports, which tells how the page's first ad is measured. "n" and "m" stand for native apps.
+   */
   protected getSdkLetter(): string {
     const { method } = this.measurement.state;
     this.sdkLetter ??= method === 'nis' ? 'n' : method === 'gsv' ? 'm' : 'h';
     return this.sdkLetter;
   }
 
-  /** Returns undefined if the ad's place on the page is unknown. */
+  /**
+   * Returns the ad with this id, which is created at its first event. Undefined if its place on the page is unknown.
+   */
   protected abstract findOrCreateTrackedAd(queryId: string, options: AdEventOptions): MeasuredAd | undefined;
 
   removeTrackedAd(ad: MeasuredAd): void {
@@ -84,7 +88,7 @@ export abstract class ViewabilityEventHandler {
     return { sv: VERSION, cb: state.mode, nas, msg, e: event && getAdEventId(event) };
   }
 
-  /** Describes the ad between two events. The next event still reports all changes since the last one. */
+  /** Describes the ad between two events. All changes in this report are in the next event's report, too. */
   protected describeNow(ad: MeasuredAd, isPageVisible = false): ReportRecord {
     return buildReportRecord(ad, this.measurement.state, { hasDeltas: true, isPageVisible });
   }
@@ -104,7 +108,10 @@ export abstract class ViewabilityEventHandler {
 
   // The start of an ad
 
-  /** Returns false if the browser doesn't report whether the page is visible. TVs and native apps needn't report it. */
+  /**
+   * Returns false if the browser doesn't report whether the page is visible. On TVs and in native apps, that doesn't
+   * matter.
+   */
   private isPageMeasurable(): boolean {
     const { method } = this.measurement.state;
     return this.isTvOrConsole || method === 'nis' || method === 'gsv' || getPageVisibilityCode() !== 0;

@@ -66,7 +66,10 @@ const onFullscreenChange =
     return onMeasuredEvent(ad, event);
   };
 
-/** Marks the ad as completed only after its last report, which describes it as playing. */
+/**
+ * Returns an operation that also marks the ad as completed, but only after the last report, which describes it as
+ * playing.
+ */
 const endingWith =
   (operation: EventOperation): EventOperation =>
   (ad, event) => {
@@ -114,7 +117,7 @@ const overlayEvents: EventTable = {
   overlay_viewable_end_of_session_impression: onImpressionEvent,
 };
 
-/** Returns undefined for events without a report. */
+/** Updates the ad for this event, and returns the fields of the report. Undefined for events without a report. */
 export function applyAdEvent(ad: MeasuredAd, event: AdEvent): ReportRecord | undefined {
   const table = ad.kind === ElementKind.Overlay ? overlayEvents : videoEvents;
   return table[event.name]?.(ad, event);

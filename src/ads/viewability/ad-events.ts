@@ -50,7 +50,7 @@ export type AdEventName = keyof typeof eventIds;
 
 const CUSTOM_METRIC = 'custom_metric_viewable';
 
-/** Names may be in upper or lower case. Those of custom metrics may have a suffix. */
+/** Returns the event with this name, in upper or lower case, or undefined. Custom metrics may have a suffix. */
 export function findAdEventName(text: string): AdEventName | undefined {
   const name = text.toLowerCase();
   if (hasOwn(eventIds, name)) return name as AdEventName;

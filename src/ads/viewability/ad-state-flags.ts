@@ -1,6 +1,6 @@
 /**
- * The bits of each flag: the first one is set if the flag applies at the latest update, the second one if it ever did.
- * 0 means that there is no such bit.
+ * Each state of an ad has two bits: the first one is set if the ad was in this state at the latest update, the second
+ * one if it ever was. 0 means that there is no such bit.
  */
 const flagBits = {
   vs: [1, 0],
@@ -27,7 +27,7 @@ export type AdStateFlag = keyof typeof flagBits;
 
 /** The states that an ad has been in, as bits for its reports. */
 export class AdStateFlags {
-  /** Bits of the latest update. */
+  /** Bits of the states at the latest update. */
   instantaneousBits = 0;
   private raisedBits = 0;
   private reportedBits = 0;
@@ -38,7 +38,7 @@ export class AdStateFlags {
     this.raisedBits |= sticky;
   }
 
-  /** Returns bits that were raised since the last call. Each bit is returned only once. */
+  /** Returns the bits of these states that no earlier call has returned. */
   takeNewStickyBits(names: readonly AdStateFlag[]): number {
     return this.takeNewBits(names.reduce((bits, name) => bits | flagBits[name][1], 0));
   }

@@ -17,7 +17,7 @@ import type { MeasurementMethod } from './viewability-state';
 export type IntersectionEntry = Pick<IntersectionObserverEntry, 'boundingClientRect' | 'intersectionRect' | 'time'>;
 
 type HandleEntries = (entries: readonly IntersectionEntry[]) => void;
-/** Returns a function that ends the observation. */
+/** Starts to observe the element. Returns a function that ends this, or undefined if the element can't be observed. */
 type StartObserving = (element: Element, handleEntries: HandleEntries) => (() => void) | undefined;
 
 interface ObservingMethod {
@@ -67,7 +67,7 @@ export class ElementObservation {
 
   constructor(private readonly owner: ObservedElement) {}
 
-  /** Returns whether the method can measure the element. */
+  /** Starts to observe the element if the method needs it. Returns whether the method can measure the element. */
   startElementObservation(method: MeasurementMethod): boolean {
     if (method === 'geo' || method === 'iem' || this.stopObserving) return true;
     const observing = observingMethods[method];

@@ -15,7 +15,7 @@ export interface VideoExposureState extends ExposureState {
   /** From 0 to 1. */
   volume?: number;
   paused: boolean;
-  /** Milliseconds, -1 if not known. */
+  /** The playback position in milliseconds, -1 if not known. */
   mediaTime: number;
 }
 

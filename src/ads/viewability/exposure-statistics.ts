@@ -26,7 +26,10 @@ export class ExposureStats<State extends ExposureState = ExposureState> {
   /** Milliseconds without interruption that count as a view. */
   protected readonly viewableThreshold: number = 1000;
 
-  /** Adds `delta` milliseconds for the previous state. If `wasVisible`, the lower values of both states count. */
+  /**
+   * Adds the `delta` milliseconds since the last update. They count for the previous state or, if `wasVisible`, with
+   * the lower values of both states.
+   */
   update(delta: number, next: State, previous: State, wasVisible: boolean, isMeasurable: boolean): void {
     const { exposure, hidden, screenShare } = next;
     this.exposure.addMinimum(exposure);
@@ -113,7 +116,7 @@ export class ViewabilityStats extends ExposureStats<VideoExposureState> {
     this.audibleSeconds.update(second, isAudible(state));
   }
 
-  /** Includes the current period if the page is hidden now. */
+  /** Returns for how many milliseconds the page was hidden. If it is hidden now, the current period is included. */
   getHiddenTime(now: number, isHiddenNow: boolean): number {
     return this.hiddenTime + (isHiddenNow && this.hiddenSince !== -1 ? now - this.hiddenSince : 0);
   }

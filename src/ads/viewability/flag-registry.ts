@@ -1,4 +1,4 @@
-/** A setting for how ads are measured. The first allowed value that is set stays. */
+/** A setting for how ads are measured. Once it has an allowed value, this value stays. */
 export class Flag {
   value: number | undefined;
   isReportable = false;
@@ -21,7 +21,7 @@ export class Flag {
     if (this.value === undefined && value !== undefined && this.allowedValues.includes(value)) this.value = value;
   }
 
-  /** The first experiment with a value for this flag decides. */
+  /** Sets the value of the first experiment that has one for this flag. */
   applyFlagOverrides(experimentIds: readonly number[]): void {
     for (const id of experimentIds) this.setValue(this.overrides?.[id]);
   }
@@ -31,10 +31,10 @@ export class FlagRegistry<Name extends string = string> {
   private readonly flags = new Map<Name, Flag>();
   /** These values take precedence over those of the flags. */
   readonly forcedValues: Partial<Record<Name, number>> = {};
-  /** Included in every report. */
+  /** Ids of the viewer's experiments. Every report contains them. */
   experimentIds: readonly number[] = [];
 
-  /** Returns the existing flag if the name is already defined. */
+  /** Creates a flag, or returns the existing one with this name. */
   defineFlag(name: Name, allowedValues: readonly number[]): Flag {
     const flag = this.flags.get(name) ?? new Flag(allowedValues);
     this.flags.set(name, flag);

@@ -3,17 +3,17 @@ import type { MeasuredAd } from './measured-ad';
 
 /** Further conditions that an ad server sets for an impression. */
 export interface ImpressionThresholds {
-  /** Returns 0 if the ad meets the conditions, else bits that say why not. */
+  /** Returns 0 if the ad meets the conditions. If not, returns bits for the reasons. */
   evaluate(name: AdEventName, ad: MeasuredAd): number;
 }
 
 /** No further conditions: only the criterion itself counts. */
 export const noThresholds: ImpressionThresholds = { evaluate: () => 0 };
 
-/** Checks whether an ad has reached one kind of impression. Once met, a criterion stays met. */
+/** Decides whether an ad counts as seen in a certain way (an "impression"). Once met, a criterion stays met. */
 export class ImpressionCriterion {
   isMet = false;
-  /** The impression has been reported. */
+  /** True once the impression has been reported. */
   isRaised = false;
   private reasonBits = 0;
 
@@ -51,7 +51,7 @@ export class ImpressionCriterion {
   }
 }
 
-/** Met if at least half of the ad was visible for long enough without a break. */
+/** Met if at least half of the ad was visible for 2 seconds without a break. */
 export class ViewableImpressionCriterion extends ImpressionCriterion {
   constructor(thresholds?: ImpressionThresholds) {
     super('viewable_impression', thresholds);

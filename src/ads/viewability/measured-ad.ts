@@ -13,7 +13,7 @@ export interface VideoState {
   readonly currentTime?: number;
   readonly duration?: number;
   readonly isVpaid?: boolean;
-  /** Whether it plays in the service's own player. */
+  /** Whether the ad plays in the service's own player. */
   readonly isZuvio?: boolean;
   readonly volume?: number;
 }
@@ -27,13 +27,13 @@ export enum PlayState {
 
 export enum ElementKind {
   Ad = 1,
-  /** Shown over a video. */
+  /** An ad that is shown over a video. */
   Overlay = 2,
 }
 
 /**
- * When one of these events first occurs, it reports what has changed since the last report. Repeated ones leave that
- * out.
+ * The first of each of these events reports what has changed since the last report. If the event occurs again, its
+ * report leaves that out.
  */
 const onceOnlyEvents = [
   'firstquartile',
@@ -52,7 +52,7 @@ const KIND_CODE = 7;
 
 export interface AdPlace {
   readonly element?: Element;
-  /** When the ad began to be measured, if it already has. */
+  /** When the first measurement of the ad began. Missing if it hasn't begun yet. */
   readonly startTime?: number;
 }
 
@@ -80,7 +80,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
 
   /** A code for how the ad is integrated. "n" and "ml" are native apps that know the volume. */
   sdkName = '';
-  /** -1 if not known. */
+  /** The ad's length in milliseconds, -1 if not known. */
   duration = -1;
   isVpaid = false;
   isInServicePlayer = false;
@@ -127,12 +127,15 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     if (!isPageVisible) this.stats.hiddenSince = startTime;
   }
 
-  /** Does nothing before the ad's measurement has started. */
+  /** Sets the play state, but only once the ad's measurement has started. */
   changePlayState(playState: PlayState): void {
     if (this.playState !== PlayState.Created) this.playState = playState;
   }
 
-  /** "abandon" always counts as the first one, because the viewer may come back and leave again. */
+  /**
+   * Returns true for the first event with a name from `onceOnlyEvents`. "abandon" always counts as the first one,
+   * because the viewer may come back and leave again.
+   */
   isFirstOccurrence(event: string): boolean {
     return event === 'abandon' || this.pendingEvents.delete(event);
   }
@@ -229,7 +232,10 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     for (const [name, isRaised] of flags) if (isRaised) stateFlags.raise(name);
   }
 
-  /** Whether the time is at least half of the ad's length, or long enough for any ad. */
+  /**
+   * Returns whether `time` is at least 15 seconds or half of the ad's length. With `isMidpointEnough`, it is enough
+   * that the ad has reached its middle.
+   */
   durationRuleMet(time: number, isMidpointEnough: boolean): boolean {
     if (time >= LONG_VIEW) return true;
     if (!this.isMidpointReached) return false;

@@ -10,13 +10,13 @@ interface PassDetails {
   readonly now: number;
   readonly isHidden: boolean;
   readonly viewport: Rect | undefined;
-  /** Data of the event that has caused the pass. */
+  /** Data of the event that has caused this measurement. */
   readonly options: AdEventOptions;
 }
 
 export type UpdateElement = (ad: MeasuredAd, details: PassDetails) => void;
 
-/** Uses the values of the element's observer, which reports nothing while the page is hidden. */
+/** Updates an ad with the values of its observer, which reports nothing while the page is hidden. */
 export const updateObserved: UpdateElement = (ad, { now, isHidden }) => {
   const { currentState, observation, position } = ad;
   const { exposure, intersection } = observation;

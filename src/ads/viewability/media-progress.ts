@@ -3,7 +3,7 @@ import { getWallTime, MAX_GAP } from './tracked-element';
 
 /** Follows an ad's media time, which may stand still or jump while the clock goes on. */
 export class MediaProgress {
-  /** All fields are in milliseconds. */
+  /** The media time at the last update. All fields of this class are in milliseconds. */
   lastMediaTime = 0;
   /** The total time by which playback has fallen behind the clock. */
   bufferingTime = 0;
@@ -13,7 +13,7 @@ export class MediaProgress {
   /** Clock time since the media time last changed. */
   private stalledTime = 0;
 
-  /** Returns how far clock and media have moved since the last update. */
+  /** Returns how many milliseconds the clock and the media have moved on since the last update. */
   advance(
     mediaTime: number,
     { lastUpdateTime, now, isPaused, duration, startTime }: ProgressContext,
@@ -41,7 +41,7 @@ interface ProgressContext {
   readonly lastUpdateTime: number;
   readonly now: number;
   readonly isPaused: boolean;
-  /** -1 if not known. */
+  /** The ad's length, -1 if not known. */
   readonly duration: number;
   /** Start of the ad's measurement; -1 before that. */
   readonly startTime: number;

@@ -7,10 +7,10 @@ import type { Size } from './rectangles';
 
 /** Additional sources that report what is visible on the page. */
 export interface PageEnvironments {
-  /** Returns whether one of the sources is available. */
+  /** Starts the first source that works. Returns false if none does. */
   start(): boolean;
   attachElementObserver(ad: MeasuredAd): void;
-  /** Measures an ad with the active source. Undefined if there is none. */
+  /** Measures an ad with the active source. Undefined if no source is active. */
   readonly update: UpdateElement | undefined;
   readonly viewportSize: Size | undefined;
 }
@@ -20,7 +20,7 @@ export class MethodSelection {
   environments: PageEnvironments | undefined;
   /** The window whose address is reported as that of the page. */
   pageWindow: Window = window;
-  /** The document has no body yet, so nothing can be measured. */
+  /** True if the document has no body yet, so that nothing can be measured. */
   isPageUnusable = false;
   isInitialized = false;
 

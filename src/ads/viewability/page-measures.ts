@@ -25,7 +25,7 @@ interface VendorDocument {
   mozVisibilityState?: string;
 }
 
-/** Returns 1 for a visible page, more for one that isn't visible, 0 if the browser doesn't report it. */
+/** Returns 1 for a visible page, a higher number for one that isn't visible, 0 if the browser doesn't report it. */
 export function getPageVisibilityCode(): number {
   const { webkitVisibilityState, mozVisibilityState } = document as VendorDocument;
   const state: string | undefined = document.visibilityState || webkitVisibilityState || mozVisibilityState;
@@ -44,7 +44,10 @@ export function getVisibilityEventName(): string | undefined {
 
 const handheldTokens = ['ipad', 'ipod', 'iphone', 'android', 'silk', 'iemobile'];
 
-/** On phones and tablets the page can be zoomed. Only the window's inner size shows how much of it is visible then. */
+/**
+ * Returns true for phones and tablets. Their pages can be zoomed, and only the window's inner size shows how much of
+ * the page is visible then.
+ */
 export const isHandheldDevice = () => handheldTokens.some(userAgentContains);
 
 /** Returns the size of the part of a page that its window shows. */

@@ -2,7 +2,7 @@ import { ViewabilityStats } from './exposure-statistics';
 import { truncateDecimals } from './rectangles';
 
 interface QuartileSnapshot {
-  /** With two decimals. */
+  /** The visible share of the ad, with two decimals. */
   readonly exposure: number;
   readonly stateBits: number;
 }
@@ -12,7 +12,10 @@ export class QuartileRecords {
   readonly snapshots: QuartileSnapshot[] = [];
   private readonly stats = [new ViewabilityStats()];
 
-  /** `index`: 0 for the ad's start, 4 for its end. Quarters that were never reported get the values of the next one. */
+  /**
+   * Stores how the ad is seen at the end of a quarter. `index`: 0 for the ad's start, 4 for its end. Quarters that were
+   * never reported get the values of the next one.
+   */
   takeQuartileSnapshot(index: number, exposure: number, stateBits: number): void {
     const snapshot = { exposure: truncateDecimals(exposure, 2), stateBits };
     while (this.snapshots.length < index) this.snapshots.push(snapshot);
@@ -25,8 +28,8 @@ export class QuartileRecords {
   }
 
   /**
-   * Returns the statistics of a quarter. For a quarter that hasn't begun, or without an index, those of the current
-   * one.
+   * Returns the statistics of this quarter. If it hasn't begun, or without an index, returns those of the current
+   * quarter.
    */
   getQuartileStats(index = -1): ViewabilityStats {
     return this.stats[index] ?? this.stats[this.stats.length - 1];

@@ -21,7 +21,7 @@ export function getRectSize({ top, right, bottom, left }: Rect): Size {
   return { width: right - left, height: bottom - top };
 }
 
-/** If the rectangles only touch, the result has no width or no height. */
+/** Returns the common part of two rectangles. If they only touch, it has no width or no height. */
 export function intersectRects(a: Rect, b: Rect): Rect {
   const isApart = a.left > b.right || b.left > a.right || a.top > b.bottom || b.top > a.bottom;
   if (isApart) return emptyRect;
@@ -46,7 +46,10 @@ export function shiftRect(rect: Rect, left: number, top: number): Rect {
   return makeRect(rect.left + left, rect.top + top, getRectSize(rect));
 }
 
-/** Rounds down. The small addition is for products such as 0.57 * 100, which is slightly less than 57. */
+/**
+ * Rounds down to this many decimals. The small addition is for products such as 0.57 * 100, which is slightly less than
+ * 57.
+ */
 export function truncateDecimals(value: number, digits: number): number {
   const factor = 10 ** digits;
   return Math.floor(value * factor + 1e-6) / factor;

@@ -7,7 +7,10 @@ interface Param {
   readonly priority: number;
 }
 
-/** A list of parameters, sorted by priority with the lowest first. Equal ones keep their order. */
+/**
+ * A list of parameters, sorted by priority with the lowest number first. Parameters with the same number keep their
+ * order.
+ */
 export class ParamList {
   private readonly params: Param[] = [];
 

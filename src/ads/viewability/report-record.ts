@@ -8,7 +8,7 @@ import { truncateDecimals } from './rectangles';
 import type { ReportRecord } from './report-encoding';
 import type { ViewabilityState } from './viewability-state';
 
-/** The event at the end of each quarter reports how the ad was seen during that quarter. */
+/** The events at the end of each quarter, with the index of the quarter on which they report. */
 const quartileIndexes: Partial<Record<AdEventName, number>> = {
   firstquartile: 0,
   midpoint: 1,
@@ -16,7 +16,10 @@ const quartileIndexes: Partial<Record<AdEventName, number>> = {
   complete: 3,
 };
 
-/** Hit tests stay this many pixels away from an ad's right and bottom edges. */
+/**
+ * Hit tests, which check what the window shows at a point, stay this many pixels away from an ad's right and bottom
+ * edges.
+ */
 export const HIT_TEST_INSET = 2;
 
 const HALF_DURATION = 'fully_viewable_audible_half_duration_impression';
@@ -123,7 +126,7 @@ function listQuartileBits({ quartiles }: MeasuredAd): ReportRecord {
   return fields;
 }
 
-/** Returns what has changed since the deltas were last reset. */
+/** Returns what has changed since the last call with `resets`. */
 function takeDeltas(ad: MeasuredAd, resets: boolean): ReportRecord {
   const { stateFlags, stats } = ad;
   const { exposureTimers, audibleExposureTimers } = stats;

@@ -18,7 +18,10 @@ export interface ReportStrings {
   readonly doubleVerifyViewability: string;
 }
 
-/** Only these events report on the last quarter: each quarter, the end, a skip, and leaving the ad. */
+/**
+ * Numbers of the events whose reports describe the last quarter: the end of each quarter, a skip, and leaving the ad.
+ * `undefined` stands for a report without an event.
+ */
 const quartileEvents: readonly unknown[] = [undefined, 1, 2, 3, 4, 8, 16];
 
 const gated =
@@ -118,7 +121,7 @@ const doubleVerifyTable: readonly ReportField[] = [
   'a',
 ];
 
-/** Writes the table's fields of a record, in the table's order. */
+/** Builds a text with the fields that the table lists, in the table's order. */
 export function serializeReport(record: ReportRecord, table: readonly ReportField[]): string {
   const output: ReportRecord = {};
   for (const field of table) {

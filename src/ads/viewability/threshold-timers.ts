@@ -5,7 +5,7 @@ export class ThresholdTimer {
   longestRun = 0;
   private run = 0;
 
-  /** Adds `delta` if `isOn`. Even a run that is interrupted now still includes it. */
+  /** Adds `delta` milliseconds if `isOn`. If `isInterrupted`, the current run ends, but still includes this time. */
   update(isOn: boolean, delta: number, isInterrupted = !isOn): void {
     if (isOn) {
       this.total += delta;
@@ -28,8 +28,8 @@ export class ThresholdTimerSet {
   constructor(private readonly thresholds: readonly number[] = [1, 0.75, 0.5, 0.3, 0]) {}
 
   /**
-   * Adds `delta` milliseconds for the old value. If `useLower`, the lower of both values counts. A value of 0 reaches
-   * no threshold.
+   * Adds `delta` milliseconds for each threshold that the old value has reached. If `useLower`, the lower of both
+   * values decides. A value of 0 reaches no threshold.
    */
   update(newValue: number, oldValue: number, isHidden: boolean, delta: number, useLower: boolean, isOn = true): void {
     const held = useLower ? Math.min(newValue, oldValue) : oldValue;

@@ -103,7 +103,7 @@ test('impressions are told once, each with the whole report', () => {
   ]);
   const told = new URLSearchParams(impressions[1][2]);
   expect([told.get('pngs'), told.get('c')]).toEqual(['9s,15s', '1']);
-  // The report to the toolkit leaves the new state bits for the event "viewable_impression".
+  // The report to the toolkit doesn't count as sent: the event "viewable_impression" reports the same state bits again.
   expect(sendEvent('viewable_impression').get('ic')).toBe(told.get('ic'));
 });
 
@@ -190,7 +190,7 @@ test.each([
 
 test('what cannot be measured is told once, and the ad goes on', () => {
   const pings: string[] = [];
-  // The ping is sent by the highest window that can be read.
+  // The ping is sent by the outermost window that can be read.
   const { HTMLImageElement: TopImage } = window.top as typeof globalThis & Window;
   vi.spyOn(TopImage.prototype, 'src', 'set').mockImplementation((url) => pings.push(url));
   for (const name of ['visibilityState', 'webkitVisibilityState']) {

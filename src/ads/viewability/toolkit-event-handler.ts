@@ -8,9 +8,9 @@ import { DENSE_TIMER } from './viewability-state';
 /** What this folder needs from the ads toolkit. */
 export interface AdsToolkit {
   readonly isTvOrConsole: boolean;
-  /** The returned state has its times in seconds. */
+  /** Returns a function that reads the current state of the ad's video, with times in seconds. */
   findVideoState(queryId: string): (() => VideoState) | undefined;
-  /** Called when an ad has reached one of its impressions. */
+  /** Called when an ad has met the criterion for an impression, such as "viewable_impression". */
   onImpression(name: AdEventName, queryId: string, report: string): void;
 }
 
@@ -23,7 +23,7 @@ const stateBits: Readonly<Record<string, number>> = {
   isPlaying: 32,
 };
 
-/** Records which fields are missing, and converts the times to milliseconds. */
+/** Records which fields are missing, and converts the times from seconds to milliseconds. */
 function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): VideoState {
   const fields = record as Readonly<Record<string, unknown>>;
   ad.missingStateBits = 0;
@@ -54,7 +54,10 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     return this.toolkit.findVideoState(queryId);
   }
 
-  /** Removes the previous ad of the same element, because an element shows only one ad at a time. */
+  /**
+   * Starts to track an ad. The previous ad of the same element is removed, because an element shows only one ad at a
+   * time.
+   */
   protected createTrackedAd(queryId: string, { opt_adElement: element }: AdEventOptions): MeasuredAd | undefined {
     if (!element) return undefined;
     const { state, tracker } = this.measurement;
@@ -70,7 +73,7 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     ad.sdkName = this.getSdkLetter();
     ad.onUpdate = () => this.afterUpdate(ad);
     tracker.add(ad);
-    // For the page's first ad, it isn't known yet how to measure. The tracker then starts at the ad's first event.
+    // At the page's first ad, no measuring method is chosen yet. The tracker then starts at the ad's first event.
     if (methods.isInitialized && !state.obstacle) tracker.startTracker();
     return ad;
   }

@@ -32,17 +32,17 @@ const elementFlags = [
   ['sbeos', true],
 ] as const;
 
-/** If more milliseconds than this lie between two passes, the page was asleep. */
+/** If more milliseconds than this lie between two measurements, the page was asleep. */
 export const MAX_GAP = 10_000;
 const INITIAL_EXPOSURE = 207;
 
-/** What a pass has found out about an element. */
+/** What one measurement has found out about an element. */
 export interface Observation<Extra = unknown> {
   /** The visible part of the page, or the visible share of the element. */
   readonly viewport: Rect | number;
   readonly now: number;
   readonly isHidden: boolean;
-  /** Whether the time between two passes counts with the lower exposure of both. */
+  /** Whether the time between two measurements counts with the lower of their visible shares. */
   readonly isConservative: boolean;
   readonly isMeasurable: boolean;
   readonly screenShare?: number;
@@ -64,10 +64,10 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
   currentState = this.createExposureState();
   isMeasuring = this.lastUpdateTime !== -1;
   readonly creationTime = Date.now();
-  /** The exposure at the first pass. -2 before that pass, -1 if it is unknown. */
+  /** The visible share at the first measurement. -2 before that, -1 if it is unknown. */
   initialExposure = -2;
   viewportSize: Size | undefined;
-  /** -1 if unknown. */
+  /** The element's opacity from 0 to 1, -1 if unknown. */
   opacity = -1;
   isFullscreen = false;
   /** If true, reports say only that the element can't be measured. */
@@ -108,13 +108,13 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
     this.area = rectArea(position);
   }
 
-  /** Finds the element's position on the page of `reference` or, if that is readable, of its top window. */
+  /** Stores the element's position on the page of `reference` or, if `isTopReadable`, on the page of the top window. */
   computePosition(reference: Window, isTopReadable: boolean): void {
     const target = isTopReadable ? reference.top! : reference;
     this.setPosition(this.element ? findPagePosition(this.element, target) : emptyRect);
   }
 
-  /** Stops observing the element. */
+  /** Stops observing the element, and removes its additional source. */
   detachElementObserver(): void {
     this.observation.stop();
     this.source?.dispose();
@@ -180,7 +180,8 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
 }
 
 /**
- * Returns the milliseconds between two updates. The minimum is 1, also for gaps above `maximum`. Unknown times give 0.
+ * Returns the milliseconds between two updates, at least 1. A gap above `maximum` counts as 1, because the page was
+ * asleep. Returns 0 if one of the times is unknown (-1).
  */
 export function getWallTime(last: number, now: number, maximum: number): number {
   if (last === -1 || now === -1) return 0;

@@ -3,7 +3,7 @@ import { FlagRegistry } from './flag-registry';
 import { isFramedByOthers } from './page-measures';
 import type { Rect, Size } from './rectangles';
 
-/** How an ad is measured: where the values come from that say how much of it is visible. */
+/** How an ad is measured: the source that tells how much of the ad is visible. */
 export type MeasurementMethod =
   /** The element's position in the top window */
   | 'geo'
@@ -11,7 +11,7 @@ export type MeasurementMethod =
   | 'nio'
   /** Data that the page passes to the frame of an ad */
   | 'aio'
-  /** Hit tests at single points of the window */
+  /** Hit tests: whether the window shows an element at certain points */
   | 'iem'
   /** Data that another measurement program sends */
   | 'exc'
@@ -60,7 +60,7 @@ export class ViewabilityState {
   readonly domain = getHost(getFrameAddresses().pop());
   method: MeasurementMethod = 'geo';
   readonly flags = new FlagRegistry<StateFlagName>();
-  /** 3 for ads in videos. */
+  /** The kind of ads that are measured. 3 stands for ads in videos. */
   clientKind = 0;
   /** A letter that reports contain. "b" stands for a page that shows ads itself, through the player's ads bridge. */
   mode = 'j';
@@ -93,7 +93,7 @@ export class ViewabilityState {
     }
   }
 
-  /** Reports list these experiments. Some of them set flags. */
+  /** Stores the viewer's experiments, which reports list. Some of them set flags. */
   setViewabilityExperimentIds(ids: readonly number[]): void {
     this.flags.applyFlagExperiments(ids);
   }

@@ -13,7 +13,8 @@ const VISIBILITY_ERROR = 142;
 const WINDOW_EVENT_INTERVAL = 100;
 
 /**
- * Returns the milliseconds until the ads are measured again: up to 500 at first and after an ad's start, later 1000.
+ * Returns the milliseconds until the ads are measured again: 200 in the mode `DENSE_TIMER`. In other modes, up to 500
+ * at first and after an ad's start, 1000 later.
  */
 export function measurementPeriod(state: ViewabilityState, now = getMeasurementTime()): number {
   if (state.timerMode === DENSE_TIMER) return 200;
@@ -32,9 +33,9 @@ export class ViewabilityTracker {
   /** True if nothing can be measured, at least until the next ad starts. */
   isDone = false;
   passCount = 0;
-  /** Milliseconds that all passes took in total. */
+  /** Milliseconds that all measurements took in total. */
   passTimeTotal = 0;
-  /** Milliseconds that the preparations for the first pass took. */
+  /** Milliseconds that the preparations for the first measurement took. */
   initializationTime = -1;
   readonly timer = new OneShotTimer(() => runGuarded(TIMER_ERROR, () => this.measureAll()));
   private listening: Disposable | undefined;
@@ -59,7 +60,7 @@ export class ViewabilityTracker {
     this.tracked = [...this.tracked, ad];
   }
 
-  /** Stops the tracker when its last ad is removed. */
+  /** Stops measuring this ad. If it was the last one, the tracker stops. */
   removeTrackedElement(ad: MeasuredAd): void {
     ad.detachElementObserver();
     this.tracked = this.tracked.filter((other) => other !== ad);
@@ -77,7 +78,7 @@ export class ViewabilityTracker {
     const { method } = this.measurement.state;
     const listening = new Disposable();
     this.listening = listening;
-    // With an observer, these events aren't needed: it reports such changes itself.
+    // An IntersectionObserver, used by these two methods, reports scrolling and resizing itself.
     if (method !== 'nio' && method !== 'aio') {
       listening.registerDisposable(listenToWindow('scroll', () => this.measureAll()));
       listening.registerDisposable(listenToWindow('resize', () => this.onResize()));
@@ -106,7 +107,7 @@ export class ViewabilityTracker {
     this.passTimeTotal += duration;
   }
 
-  /** May also run after the page was hidden, if a timer or a scroll event is late. */
+  /** Measures all ads. May also run after the page was hidden, if a timer or a scroll event is late. */
   private measureAll(): void {
     this.measurement.pass.runMeasurementPass(this.tracked);
   }
@@ -141,7 +142,10 @@ export class ViewabilityTracker {
   }
 }
 
-/** Runs the callback after the browser has drawn the change, and only once for several quick events. */
+/**
+ * Listens to an event of the window. Runs the callback after the browser has drawn the change, and only once for
+ * several quick events.
+ */
 function listenToWindow(type: string, callback: () => void): Disposable {
   const listening = new Disposable();
   const task = listening.registerDisposable(new OneShotTimer(() => runGuarded(TIMER_ERROR, callback)));

@@ -12,7 +12,7 @@ const PING_INTERVAL = 30 * 60_000;
 const UNKNOWN_SIZE = -12245933;
 const visibilityNumbers: Record<string, number> = { visible: 1, hidden: 2, prerender: 3, preview: 4, unloaded: 5 };
 
-/** Up to 52 flags in one number, which can't store more of them exactly. */
+/** Stores up to 52 flags in one number. Larger numbers aren't exact. */
 export class BrowserCapabilityFlags {
   private bits = 0;
 
@@ -33,7 +33,7 @@ function isFlagIndex(index: number): boolean {
   return Number.isInteger(index) && index >= 0 && index < 52;
 }
 
-/** Number of pings sent. */
+/** Number of pings that this page has sent. */
 let pingCount = 0;
 
 /** Sends the viewer's advertising ids and data about the browser to the service, now and every half hour. */

@@ -45,7 +45,7 @@ const DELIVERED = 0;
 const TIMED_OUT = 1;
 const FAILED = 2;
 
-/** Milliseconds to wait for the ad service's script. */
+/** Milliseconds. If the ad service's script takes longer, waiting for the token ends. */
 const PATIENCE = 1000;
 
 /** What the ad service's script passes to `processNorbixToken`. */
@@ -79,7 +79,10 @@ export function getAdIdToken(): string {
   return initAdIdTokenState().token[TOKEN];
 }
 
-/** Calls back when there is a token, or when loading it has failed. A token that is being renewed counts, too. */
+/**
+ * Calls back once there is a token, or once loading it has failed. If the known token is valid, but has to be renewed,
+ * calls back at once.
+ */
 export function awaitAdIdToken(callback: () => void): void {
   adoptPageGlobal('processNorbixToken', () => processNorbixToken);
   const { token, loads } = initAdIdTokenState();
@@ -89,7 +92,9 @@ export function awaitAdIdToken(callback: () => void): void {
   if (!isValid || token[FRESH_UNTIL] < Date.now()) loadIntegratorScript();
 }
 
-/** Throws the callback's error in a later task, so that the other callbacks still run. */
+/**
+ * Runs the callback. If it throws, the error is thrown again in a later task, so that the other callbacks still run.
+ */
 function runCallback(callback: () => void): void {
   try {
     callback();
@@ -129,7 +134,9 @@ function insertScript(url: string): void {
   }
 }
 
-/** The ad service's script calls this function, by its name. */
+/**
+ * Stores the new token, and runs the waiting callbacks. The ad service's script calls this function by its global name.
+ */
 function processNorbixToken(response: TokenResponse, status = DELIVERED): void {
   const { newToken = '', jar = '', pucrd = '' } = response;
   const freshSeconds = Number.parseInt(String(response.freshLifetimeSecs), 10);
@@ -155,7 +162,7 @@ function processNorbixToken(response: TokenResponse, status = DELIVERED): void {
     };
     Object.assign(token, delivered);
     if (Math.random() < 1e-5) sendImagePing(`//${adNetworkHost}/sitead/gen_204?id=imerr&err=${status}`);
-    // Clears the token if it has no lifetime.
+    // Sets the token to its defaults if it has no lifetime.
     initAdIdTokenState();
   }
   if (isDelivered || !isLoading) for (const callback of loads[CALLBACKS].splice(0)) runCallback(callback);

@@ -6,7 +6,7 @@ import { getKetraId, getWafrelId, getWafrelIdOrOverride } from './advertising-id
 
 const MINUTE = 60_000;
 
-/** The ad server's next answers. Further requests get none. */
+/** The ad server's next answers. Once the list is empty, requests get no answer. */
 let answers: string[];
 let requestCount: number;
 
@@ -92,7 +92,7 @@ test('the first identifier is asked for once, again after a failure, and then ke
   await vi.advanceTimersByTimeAsync(30 * MINUTE);
   expect(getPageGlobal('zv.ads.wafrel.lastId_')).toBe('second');
 
-  // The last refresh gets no answer, and two more tries neither.
+  // The last refresh gets no answer, and is repeated twice, also without an answer.
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
   expect(requestCount).toBe(7);
   expect(readNow(getWafrelId())).toMatchObject({ isMissing: false, isTimeout: true });

@@ -12,7 +12,7 @@ const REFRESH_DELAY = 30 * 60_000;
 const RETRY_DELAY = 2 * 60_000;
 const MAX_RETRIES = 2;
 
-/** The answer begins with this, so that no other page can run it as a script. */
+/** Each valid answer begins with this text, so that no other page can run the answer as a script. */
 const ANSWER_PREFIX = ")]}'";
 
 class WafrelMissingError extends Error {
@@ -38,7 +38,7 @@ export class KetraError extends Error {}
 
 type IdGetter = () => PromiseLike<string>;
 
-/** The first request, and when that has ended, the result of the latest one. */
+/** The id on the ad server: first the request for it, then the result of the latest request. */
 let wafrelId: PromiseLike<string> | undefined;
 
 /** Returns the viewer's id on the ad server. The first call requests it; after that it is refreshed regularly. */
@@ -87,7 +87,10 @@ function scheduleWafrelIdRefresh(delay: number, retries: number): void {
   setGuardedTimeout(() => requestWafrelId(retries).catch(() => {}), delay);
 }
 
-/** Returns the id by the page's own getter. If there is none, `getWafrelId` becomes the getter for all scripts. */
+/**
+ * Returns the viewer's id on the ad server, by the getter that the page provides. If there is none, `getWafrelId`
+ * becomes the getter for all scripts.
+ */
 export function getWafrelIdOrOverride(): PromiseLike<string> {
   return callGetter(adoptPageGlobal<IdGetter>('zv.ads.wafrel.getId_', () => getWafrelId));
 }

@@ -18,7 +18,8 @@ type ListenerRecord = [
   options: ListenerOptions,
 ];
 
-// Every script of the page keeps its listeners here, so that any of them can remove a listener by its key.
+// All listeners, by their keys. Every script of the page uses this object, so that each can remove the others'
+// listeners.
 const listeners = /* @__PURE__ */ adoptPageGlobal<Record<string, ListenerRecord>>(
   'zvEventsEventsListeners',
   () => ({}),
@@ -27,7 +28,8 @@ const counter = /* @__PURE__ */ adoptPageGlobal('zvEventsEventsCounter', () => (
 
 /**
  * Adds a listener and returns its key, by which any script of the page can remove it. If there is an equal listener,
- * its key is returned instead; without a target, "". If no other script needs the key, use a `DomListenerGroup`.
+ * returns the key of that one. Without a target, returns "". If no other script needs the key, use a
+ * `DomListenerGroup`.
  */
 export function listenDomEvent(
   target: ListenerTarget,
@@ -75,7 +77,10 @@ export function listenDomEventOnce(target: ListenerTarget, type: string, handler
   return key;
 }
 
-/** Adds one listener to `root` for all elements inside. Events go to the innermost one for which `matches` is true. */
+/**
+ * Adds one listener to `root` for the events of all elements inside. The handler gets the innermost element for which
+ * `matches` is true.
+ */
 export function listenDelegated(
   root: Element | Document | null | undefined,
   type: string,

@@ -15,7 +15,7 @@ export class DomListenerGroup extends Disposable {
   private records: DomListenerRecord[] = [];
   private readonly context: unknown;
 
-  /** `context` is `this` in the handlers, by default the group. */
+  /** `context` is the value of `this` in the handlers. By default, that is the group. */
   constructor(context?: unknown) {
     super();
     this.context = context ?? this;

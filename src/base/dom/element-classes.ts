@@ -34,7 +34,7 @@ export function swapElementClass(element: Element, oldName: string, newName: str
   addElementClass(element, newName);
 }
 
-/** Returns whether the element has the class now. */
+/** Adds the class, or removes it if the element has it. Returns whether the element has the class now. */
 export function toggleElementClass(element: Element, name: string): boolean {
   return element.classList.toggle(name);
 }

@@ -1,6 +1,6 @@
 /**
- * How many characters of an outsider's text are shown. Browsers take half a minute to lay out some longer ones, such as Hebrew
- * words with a hundred thousand brackets.
+ * Of a text that an outsider has written, only this many characters are shown. Browsers take half a minute to lay out
+ * some longer ones, such as Hebrew words with a hundred thousand brackets.
  */
 export const MAX_SHOWN_LENGTH = 5000;
 

@@ -7,11 +7,13 @@ import {
   unlistenDomEvent,
 } from './dom-events';
 
-/** Listeners of `listenDomEvent`, removed together with their owner. Only for modules outside this repository. */
+/**
+ * Removes listeners of `listenDomEvent` together with their owner. Only modules outside this repository use this class.
+ */
 export class KeyedListenerGroup extends Disposable {
   private keys: string[] = [];
 
-  /** `context` is `this` in the handlers. */
+  /** `context` is the value of `this` in the handlers. */
   constructor(private readonly context: unknown = window) {
     super();
   }

@@ -3,7 +3,10 @@ export interface PagePoint {
   y: number;
 }
 
-/** Properties that aren't copied from the browser's event. `offsetX` and `offsetY` are slow, so getters read them. */
+/**
+ * Properties that aren't copied from the browser's event. `offsetX` and `offsetY` are slow to read, so getters read
+ * them only when they are needed.
+ */
 const SKIPPED_PROPERTIES = /* @__PURE__ */ new Set([
   'stopImmediatePropagation',
   'stopPropagation',
@@ -102,7 +105,10 @@ export function getEventKeyCode(event: Event): number {
 
 export type ClickEvent = Partial<Pick<MouseEvent, 'button' | 'shiftKey' | 'altKey' | 'metaKey' | 'ctrlKey'>>;
 
-/** Whether a click has no special meaning, such as opening a new tab. Events without a button count, too. */
+/**
+ * Whether a click has no special meaning, such as opening a new tab. Also true for events without a button, such as
+ * touches.
+ */
 export function isPlainLeftClick(event: ClickEvent): boolean {
   return !event.button && !event.shiftKey && !event.altKey && !event.metaKey && !event.ctrlKey;
 }

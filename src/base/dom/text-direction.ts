@@ -7,7 +7,10 @@ const FIRST_STRONG_IS_RTL = /* @__PURE__ */ new RegExp(`^[^${LEFT_TO_RIGHT}]*[${
 const HAS_LTR = /* @__PURE__ */ new RegExp(`[${LEFT_TO_RIGHT}]`);
 const IS_ADDRESS = /^https?:\/\//;
 
-/** A text is right-to-left if more than this share of its words is: such texts often contain Latin names. */
+/**
+ * If more than this share of its words is right-to-left, the whole text is. The share is below half, because such texts
+ * often contain Latin names.
+ */
 const RTL_SHARE = 0.4;
 
 type Direction = 1 | -1;
@@ -35,7 +38,7 @@ export function isLeftToRightText(text: string): boolean {
   return estimateDirection(text) === 1;
 }
 
-/** Returns 0 for a text without letters. */
+/** Returns the direction of the text, or 0 if it has no letters. */
 function estimateDirection(text: string): Direction | 0 {
   let rtlWords = 0;
   let words = 0;

@@ -14,7 +14,7 @@ const getDefaultPolicy = (): TextPolicy => pageWindow.trustedTypes.defaultPolicy
 function getOwnPolicy(): TextPolicy {
   const factory = pageWindow.trustedTypes;
   if (!(policyKey in factory)) {
-    // If the page forbids the policy, this stays undefined, and no script tries again.
+    // If the page forbids the policy, creating it throws. This then stays undefined, and no script tries again.
     factory[policyKey] = undefined;
     const pass = (text: string) => text;
     factory[policyKey] = factory.createPolicy('zuvio-player', { createScriptURL: pass, createHTML: pass });
@@ -22,32 +22,39 @@ function getOwnPolicy(): TextPolicy {
   return factory[policyKey];
 }
 
-/** Passes the text through the first policy that accepts it. Some pages require this for script addresses and HTML. */
+/**
+ * Returns the text in the form that some pages require for script addresses and HTML: a Trusted Types policy has to
+ * accept it. Uses the first policy that does.
+ */
 function pass(method: keyof TextPolicy, text: string, policies: readonly (() => TextPolicy)[]): string {
   for (const getPolicy of pageWindow.trustedTypes ? policies : []) {
     try {
       const passed = getPolicy()[method](text);
       if (String(passed)) return passed;
     } catch {
-      // The policy is missing or refuses the text.
+      // This policy is missing or refuses the text: the next one is tried.
     }
   }
   return text;
 }
 
 /**
- * For addresses of scripts and plug-ins: those of the web, of the browser's extensions, and of data that the page itself has made. Tries the page's default policy
- * first: if the page allows no others, browsers report each attempt to create one.
+ * Returns the address of a script or plug-in in the form that browsers accept. Replaces it if it belongs neither to the
+ * web, nor to a browser's extension, nor to data that the page itself has made. Tries the page's default policy first:
+ * if the page allows no others, browsers report each attempt to create one.
  */
 export function passScriptUrl(address: string): string {
   const url = /^(brisa-extension|blob):/.test(address) ? address : toWebUrl(address);
   return pass('createScriptURL', url, [getDefaultPolicy, getOwnPolicy]);
 }
 
-/** Tries the player's own policy first: the page's may remove unknown elements, such as those of a manifest. */
+/**
+ * Returns the markup in the form that browsers accept. Tries the player's own policy first: the page's policy may
+ * remove unknown elements, such as those of a manifest.
+ */
 export const toTrustedHtml = (markup: string): string => pass('createHTML', markup, [getOwnPolicy, getDefaultPolicy]);
 
-/** Scripts in the markup run, but can't reach the page around the frame. */
+/** Shows the markup in the frame. Its scripts run, but can't reach the page around the frame. */
 export function setFrameMarkup(frame: HTMLIFrameElement, markup: string): void {
   frame.setAttribute('sandbox', 'allow-scripts allow-popups allow-popups-to-escape-sandbox');
   frame.srcdoc = toTrustedHtml(markup);

@@ -22,7 +22,7 @@ test('activity starts from the configured age; a burst of scrolling counts once,
   expect(getMsSinceLastActivity()).toBe(0);
   expect(recorded).toHaveBeenCalledTimes(2);
 
-  // A mouse that drifts evenly or rests is no activity; one that changes its speed is.
+  // Moving the mouse only counts as activity if its speed changes.
   const moveMouse = (steps: number[]) => {
     for (const step of steps) {
       window.dispatchEvent(new MouseEvent('mousemove', { clientX: step }));

@@ -46,7 +46,9 @@ export function recordUserActivity(): void {
   getPageGlobal<() => void>('zvglobal.zvUtilActivityCallback_')?.();
 }
 
-/** Returns -1 if no script has started to record activity. */
+/**
+ * Returns the milliseconds since the viewer was last active. Returns -1 if no script has started to record activity.
+ */
 export function getMsSinceLastActivity(): number {
   const last: number | undefined = pageWindow._lact;
   return typeof last === 'number' ? Math.max(Date.now() - last, 0) : -1;
@@ -109,8 +111,8 @@ export class MouseMoveMonitor extends Disposable {
     const { x, y } = this.position!;
     const distance = Math.hypot(x - this.lastPosition!.x, y - this.lastPosition!.y);
     const speed = distance / (now - this.lastTime);
-    // If the mouse stood still before, `lastSpeed` is 0. Then any movement counts as a change, but standing still
-    // doesn't: 0 / 0 is NaN.
+    // If the mouse stood still before, `lastSpeed` is 0. Any movement then counts as a change. Standing still doesn't,
+    // because 0 / 0 is NaN.
     const changed = Math.abs((speed - this.lastSpeed) / this.lastSpeed) > 0.5;
     this.speedChanges[this.changeIndex] = changed ? 1 : 0;
     if (this.speedChanges.reduce((sum, change) => sum + change, 0) >= 3) this.callback();

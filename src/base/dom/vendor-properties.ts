@@ -4,7 +4,7 @@ const VENDOR_PREFIXES: readonly [engine: RegExp, prefix: string][] = [
   [/Gecko\/\d/, 'moz'],
 ];
 
-/** Returns the property, or else the one with this browser's vendor prefix. */
+/** Returns the property. If the object doesn't have it, returns the one with this browser's vendor prefix. */
 export function getVendorPrefixedProperty<T = unknown>(name: string, object: object): T | undefined {
   const properties = object as Record<string, T | undefined>;
   if (name in object) return properties[name];

@@ -1,6 +1,9 @@
 import { toTrustedHtml } from './trusted-texts';
 
-/** Characters by the name of their reference. Some servers escape texts twice, so references are left after parsing. */
+/**
+ * For each character reference, such as "amp" in "&amp;", its character. Some servers escape texts twice, so references
+ * are left after parsing.
+ */
 const CHARACTER_REFERENCES: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
   ['amp', '&'],
   ['lt', '<'],
@@ -15,7 +18,7 @@ export function createXmlDocument(rootName?: string, namespace = ''): XMLDocumen
   return document.implementation.createDocument(namespace, rootName ?? '', null);
 }
 
-/** Parses XML. For another text, it returns the browser's error document. */
+/** Parses XML. If the text is no XML, returns the document by which the browser describes the error. */
 export function parseXmlDocument(text: string): XMLDocument {
   return new DOMParser().parseFromString(toTrustedHtml(text), 'application/xml');
 }
@@ -32,7 +35,10 @@ export function copyElementToNewDocument(element: Element): XMLDocument {
   return copy;
 }
 
-/** Returns the element's own text, trimmed, without that of its children. `decode` also decodes references. */
+/**
+ * Returns the element's own text, trimmed, without the text of its children. With `decode`, also replaces references
+ * such as "&amp;".
+ */
 export function getNodeText(element: Element | null | undefined, decode = false): string | undefined {
   if (!element) return undefined;
   const text = Array.from(element.childNodes)

@@ -7,14 +7,14 @@ export interface DisposableLike {
 export class Disposable implements DisposableLike {
   private disposed = false;
   private partOf: Disposable | undefined;
-  /** Objects that are released together with this one, and callbacks to run then. */
+  /** Objects to dispose together with this one, and callbacks to run then. */
   private owned: Set<DisposableLike | (() => void)> | undefined;
 
   /** Releases the object. Later calls do nothing. */
   dispose(): void {
     if (this.disposed) return;
     this.disposed = true;
-    // The owner must not keep this object in memory.
+    // Removes this object from its owner's list, which would keep it in memory.
     this.partOf?.owned?.delete(this);
     this.releaseResources();
   }

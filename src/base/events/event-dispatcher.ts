@@ -53,7 +53,7 @@ export class EventDispatcher extends Disposable {
     this.listeners = this.listeners.filter((other) => other !== listener);
   }
 
-  /** Returns false if a listener has called `preventDefault`. */
+  /** Calls the listeners. Returns false if one of them has called `preventDefault`. */
   dispatchEvent(event: Event | string): boolean {
     const raised = typeof event === 'string' ? new Event(event) : event;
     raised.target = this;
@@ -64,7 +64,9 @@ export class EventDispatcher extends Disposable {
     return !raised.defaultPrevented;
   }
 
-  /** Whether there is a listener. If `type` or `capture` is unset, its value doesn't matter. */
+  /**
+   * Whether there is a listener with this type and this `capture`. If one of the two is undefined, any value matches.
+   */
   hasListener(type?: string, capture?: boolean): boolean {
     return this.listeners.some(
       (listener) =>
@@ -73,7 +75,8 @@ export class EventDispatcher extends Disposable {
   }
 
   private callListeners(event: Event): void {
-    // Listeners that an earlier one removes aren't called. Those that it adds wait for the next event.
+    // Goes through a copy: if a listener adds others, these wait for the next event. If it removes others, these aren't
+    // called any more.
     for (const listener of this.listeners.slice()) {
       if (listener.type === event.type && !listener.removed) listener.handler.call(listener.context ?? this, event);
     }

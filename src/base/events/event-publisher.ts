@@ -10,7 +10,7 @@ export class EventPublisher<Topics extends TopicMap = AnyTopics> extends Disposa
     this.pubSub = this.registerDisposable(new PubSub<Topics>(asynchronous));
   }
 
-  /** Returns the subscription's key, or 0 if this object is disposed. */
+  /** Adds a listener. Returns the subscription's key, or 0 if this object is disposed. */
   subscribe<T extends keyof Topics & string, C = unknown>(
     topic: T,
     callback: TopicCallback<Topics[T], C>,

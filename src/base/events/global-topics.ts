@@ -12,7 +12,10 @@ export function getGlobalPubSub(): SharedInstance | undefined {
   return topics.getInstance();
 }
 
-/** Returns the subscription's key, or 0 on failure. Unless published synchronously, callbacks run in a later task. */
+/**
+ * Calls back when any script of the page publishes the topic, usually in a later task. Returns the subscription's key,
+ * or 0 on failure.
+ */
 export function subscribeGlobalTopic(topic: string, callback: GlobalTopicCallback, context: unknown = window): number {
   return topics.subscribe(topic, (key, args) => {
     const run = () => {

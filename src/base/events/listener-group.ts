@@ -37,11 +37,11 @@ interface Registration {
   readonly context: unknown;
 }
 
-/** Listeners that are removed together with their owner. If all are on DOM targets, use a `DomListenerGroup`. */
+/** Removes its listeners together with their owner. If all targets are DOM objects, use a `DomListenerGroup`. */
 export class ListenerGroup extends Disposable {
   private registrations: Registration[] = [];
 
-  /** `context` is `this` in the handlers, by default the group. */
+  /** `context` is the value of `this` in the handlers. By default, that is the group. */
   constructor(private readonly context?: unknown) {
     super();
   }
@@ -58,7 +58,7 @@ export class ListenerGroup extends Disposable {
     }
   }
 
-  /** Listens to the first event of each type. */
+  /** Listens only to the first event of each type. */
   listenOnce(
     source: EventSource,
     types: string | readonly string[],

@@ -4,7 +4,7 @@ import { Disposable } from './disposable';
 /** The topics of a publisher, each with the types of its arguments. */
 export type TopicMap = { [topic: string]: unknown[] };
 
-/** For topics that aren't known in advance, such as those of the whole page. */
+/** Any topics with any arguments. Used if the topics aren't known in advance, such as those of the whole page. */
 // biome-ignore lint/suspicious/noExplicitAny: any callback may listen to an open topic.
 export type AnyTopics = { [topic: string]: any[] };
 
@@ -58,7 +58,8 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
     const subscription = this.byKey.get(key);
     if (!subscription) return false;
     if (this.depth > 0) {
-      // `publish` is reading the lists, and removes the subscriber at its end. Silence the subscriber until then.
+      // `publish` is going through the lists right now, and will remove this subscription at its end. Until then, its
+      // callback does nothing.
       subscription.callback = ignore;
       this.pendingRemovals.push(key);
       return true;
@@ -81,13 +82,14 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
       return true;
     }
     this.depth++;
-    // Subscribers that are added during this loop aren't called before the next `publish`.
+    // Calls only the subscribers that are in the list now. Those that are added during the loop wait for the next
+    // `publish`.
     for (let i = 0, count = list.length; i < count && i < list.length; i++) {
       const { callback, context } = list[i];
       try {
         callback.apply(context, args);
       } catch (error) {
-        // An error must not stop the publisher or the other subscribers.
+        // Throws the error in a later task, because it must not stop the publisher or the other subscribers.
         throwLater(error);
       }
     }

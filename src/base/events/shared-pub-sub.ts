@@ -1,7 +1,10 @@
 import { adoptPageGlobal, getPageGlobal } from '../page/page-globals';
 import { PubSub } from './pub-sub';
 
-/** The page's instance may come from another build of this code, which is certain to have only these methods. */
+/**
+ * The methods that this code uses of the page's shared instance. Another build of this code may have created the
+ * instance, which is certain to have only these methods.
+ */
 export type SharedInstance = Pick<PubSub, 'subscribe' | 'unsubscribeByKey' | 'publish' | 'clear'>;
 export type TopicKeys = number | string | readonly (number | string)[];
 
@@ -21,7 +24,10 @@ export class SharedPubSub {
     return getPageGlobal(`${this.prefix}Instance`);
   }
 
-  /** Returns the subscription's key, or 0 without an instance. `deliver` gets this key and the published arguments. */
+  /**
+   * Subscribes to a topic. `deliver` gets the subscription's key and the published arguments. Returns the key, or 0 if
+   * there is no instance.
+   */
   subscribe(topic: string, deliver: (key: number, args: unknown[]) => void): number {
     const instance = this.getInstance();
     if (!instance) return 0;

@@ -19,7 +19,7 @@ export class PubSub2Data {
 export interface PubSub2DataClass<Data extends PubSub2Data> {
   // biome-ignore lint/suspicious/noExplicitAny: each payload class has arguments of its own.
   new (...args: any[]): Data;
-  /** The version of this class, read when data of another script arrives for the first time. */
+  /** The version of this class. Set when data of another script arrives for the first time. */
   knownVersion?: number;
 }
 
@@ -41,7 +41,9 @@ export class AftRecordedData extends PubSub2Data {
   }
 }
 
-/** Published when a latency report was sent. `aftTime`: milliseconds until the main content was visible. */
+/**
+ * Published when a latency report was sent. `aftTime` is the time in milliseconds until the main content was visible.
+ */
 export class TimingSentData extends PubSub2Data {
   constructor(
     readonly aftTime: number,
@@ -71,7 +73,10 @@ export function publishPubSub2<Data extends PubSub2Data>(topic: PubSub2Topic<Dat
   topics.getInstance()?.publish(topic.toString(), topic, data);
 }
 
-/** Returns the subscription's key, or 0 if the page has no shared instance. */
+/**
+ * Calls back with the data of each event of the topic. Returns the subscription's key, or 0 if the page has no shared
+ * instance.
+ */
 export function subscribePubSub2<Data extends PubSub2Data, Context = unknown>(
   topic: PubSub2Topic<Data>,
   callback: (this: Context, data: Data) => unknown,

@@ -11,7 +11,7 @@ export function logError(error: unknown, level?: ErrorLevel): void {
     logger(error, level, undefined, undefined, undefined);
     return;
   }
-  // Reading the stack frees memory: until then, browsers keep all objects on it, even whole players.
+  // Reads the stack, which frees memory: until then, browsers keep all objects on it, even whole players.
   void (error as Error | undefined)?.stack;
   const waiting = getConfigValue<unknown[]>('ERRORS', []);
   waiting.push([error, level, undefined, undefined, undefined]);

@@ -63,7 +63,7 @@ export function reportClientError(
   const queryParams = buildQueryParams(normalized, level, client, fields.columnNumber);
   const formParams = buildFormParams(normalized, stack, client);
   const url = buildRequestUrl(`${getConfigValue('FAULTNET_REPORT_HOST', '')}/error_204`, { queryParams });
-  // The answer is ignored.
+  // Sends the report without a callback: the answer doesn't matter.
   sendXhr(url, undefined, method, buildRequestBody(url, { method, formParams }));
   reportedMessages.add(normalized.message);
   reportCount++;
@@ -135,7 +135,10 @@ function normalizeError(error: unknown): NormalizedError {
   };
 }
 
-/** Some browsers throw if code reads where an error of another site's script occurred. */
+/**
+ * Returns the value, or a default if reading it throws. Some browsers throw if code reads where an error of another
+ * site's script occurred.
+ */
 function readOr<T>(read: () => T): T | string {
   try {
     return read();

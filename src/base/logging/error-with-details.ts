@@ -1,6 +1,6 @@
 export type ErrorDetails = Record<string, unknown>;
 
-/** An error of a playback. A fatal one ends it, others are only counted. */
+/** An error during a playback. If it is fatal, it ends the playback. Others are only counted. */
 export class PlaybackError {
   constructor(
     readonly errorCode: string,

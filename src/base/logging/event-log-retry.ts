@@ -35,7 +35,9 @@ type StoredRequests = Record<string, StoredRequest>;
 export class LogRetryStore implements RequestStore {
   private readonly store = new PersistentStore();
 
-  /** Returns the stored request's id. Requests that contain credentials aren't stored. */
+  /**
+   * Stores a request, and returns its id. Returns undefined for requests that contain credentials, which aren't stored.
+   */
   storeRequestForRetry(
     method: string,
     request: LogBatch,
@@ -66,7 +68,7 @@ export class LogRetryStore implements RequestStore {
     addScheduledJob(() => this.retryStoredRequests(client), 0, PASS_DELAY);
   }
 
-  /** Sends stored requests again, but drops those from before the viewer signed in or out. */
+  /** Sends stored requests again. Those from before the viewer signed in or out are dropped. */
   retryStoredRequests(client: CorewireClient): void {
     const requests = this.readRequests();
     const now = nowMs();
@@ -93,7 +95,7 @@ export class LogRetryStore implements RequestStore {
   }
 }
 
-/** Returns what identifies the viewer of a request: the headers, with a hash in place of the credentials. */
+/** Returns what identifies the viewer of a request: the headers, but a hash in place of the credentials. */
 export function getAuthStateFingerprint(authHeaders: HeaderRecord): HeaderRecord {
   const fingerprint = { ...authHeaders };
   delete fingerprint.Authorization;

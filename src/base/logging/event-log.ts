@@ -13,7 +13,7 @@ import { clearGuardedTimeout, setGuardedTimeout } from '../timing/timers';
 export type LogEndpoint = 'log_event' | 'log_interaction';
 export type LogPayload = Record<string, unknown>;
 
-/** A token with which events count for the owner of a video or playlist. */
+/** A token with which an event is counted for the owner of a video or playlist. */
 export interface CredentialTokenInfo {
   token: string;
   videoId?: string;
@@ -76,7 +76,7 @@ export class EventLogBatcher {
     else this.armLogBatchTimer();
   }
 
-  /** Restarts the timer with each payload, so the queue is sent when nothing has been logged for a while. */
+  /** Restarts the timer with each payload: the queue is sent when nothing has been logged for a while. */
   armLogBatchTimer(): void {
     clearGuardedTimeout(this.timer);
     this.timer = setGuardedTimeout(() => this.flushLogQueues(), getConfigValue('LOGGING_BATCH_TIMEOUT', 10000));
@@ -100,7 +100,7 @@ export class EventLogBatcher {
     const groups = getQueue()[endpoint] ?? {};
     for (const token of Object.keys(groups)) {
       const payloads = groups[token];
-      // The group leaves the queue before it is sent: a payload that can't be sent must not block all later ones.
+      // Removes the group from the queue before it is sent: a payload that can't be sent must not block all later ones.
       delete groups[token];
       stats.dispatchedEventCount = (stats.dispatchedEventCount ?? 0) + payloads.length;
       const context = buildCorewireContext(client);

@@ -18,7 +18,10 @@ let sweepPending = false;
 
 const getUsageStats = () => adoptPageGlobal<Record<string, Usage>>('zvLoggingLatencyUsageStats_', () => ({}));
 
-/** Whether a key was used too often. After ten uses it isn't logged, until a minute has passed without another use. */
+/**
+ * Whether the key was used too often, and shouldn't be logged now. That is so after ten uses, until a minute has passed
+ * without another use.
+ */
 export function exceedsCsiLoggingLimit(key: string): boolean {
   const usage = (getUsageStats()[key] ??= { count: 0, time: 0 });
   usage.count++;

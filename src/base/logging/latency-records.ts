@@ -5,12 +5,18 @@ import { makeClientNonce } from '../values/nonces';
 
 export type CsiInfoValue = string | number | boolean;
 
-/** Times of one namespace. Stored as a page global, so that all scripts of the page add to the same report. */
+/**
+ * The times ("ticks") and other values ("infos") of one namespace. Stored as a page global, so that all scripts of the
+ * page add to the same report.
+ */
 export interface CsiTimingRecord {
-  /** Times by the tick's name. If a tick is repeated, all its times are in a list under "_" and its name. */
+  /**
+   * For each tick's name, its latest time. If a tick is repeated, all its times are in a list, whose name begins with
+   * "_".
+   */
   tick: Record<string, number | number[]>;
   info: Record<string, CsiInfoValue>;
-  /** The same ticks and infos, with the names "tick_..." and "info_...". */
+  /** The same ticks and infos for the event log. There, their names begin with "tick_" and "info_". */
   gel?: Record<string, unknown>;
   nonce?: string;
   /** Set by the page if this namespace uses the event log instead of reports. */
@@ -80,7 +86,7 @@ export function getTickTime(name: string, namespace = ''): number {
   return typeof time === 'number' ? time : Number.NaN;
 }
 
-/** Returns when the content that the viewer waits for was there, or NaN if it isn't there yet. */
+/** Returns the time when the content for which the viewer waited was visible, or NaN if it isn't visible yet. */
 export function getCsiAftTime(namespace = ''): number {
   if (hasTimingTick('aft', namespace)) return getTickTime('aft', namespace);
   const keys = getConfigValue<readonly string[]>(`${namespace}TIMING_AFT_KEYS`, ['ol']);

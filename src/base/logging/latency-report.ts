@@ -25,7 +25,7 @@ type TickTimes = Record<string, number>;
 type ReportBuilder = (ticks: object, infos: object, namespace: string) => CsiReport | undefined;
 
 const DEFAULT_SERVICE = 'zuvio';
-/** If one of these ticks is repeated, the report contains all its times. */
+/** Names of ticks. If one of these is repeated, the report contains all its times. */
 const LISTED_TICKS: readonly string[] = ['vc'];
 
 let aftPublished = false;
@@ -34,7 +34,7 @@ export function getCsiServiceName(): string {
   return getConfigValue('CSI_SERVICE_NAME', DEFAULT_SERVICE);
 }
 
-/** Sends the report if the action is complete. */
+/** Sends the report if the measured action is complete. */
 export function checkCsiReportReady(namespace = ''): void {
   if (isCsiReportSent(namespace) || !isCsiReady(namespace) || !getCsiAction(namespace)) return;
   const aftTime = getCsiAftTime(namespace);
@@ -91,7 +91,7 @@ export function sendCsiPing(report: CsiReport, abandoned: boolean, namespace = '
   }
   const query = Object.keys(report).map((key) => `${key}=${encodeReportValue(report[key])}`);
   const url = `/csi_204?${query.join('&')}`;
-  // If the viewer leaves the page, it can end before an ordinary request is sent.
+  // If the viewer leaves the page, sends a beacon: an ordinary request could be lost with the page.
   if (abandoned && 'sendBeacon' in navigator) sendBeaconPing(url);
   else sendPing(url);
   markCsiReportSent(true, namespace);
@@ -103,7 +103,10 @@ function cancelTickExpirations(): void {
   setConfigValues('TIMING_TICK_EXPIRATION', {});
 }
 
-/** Adds all times of `LISTED_TICKS` to the infos, and removes the lists of repeated ticks. */
+/**
+ * Prepares repeated ticks for the report. For those in `LISTED_TICKS`, all times become an info. The lists themselves
+ * are removed.
+ */
 function listRepeatedTicks(namespace: string): void {
   const { tick, info } = getCsiTimingRecord(namespace);
   const start = getTickTime('_start', namespace);
@@ -126,7 +129,10 @@ function correctInfos(namespace: string): void {
   else delete info.h5jse;
 }
 
-/** Whether the video was ready in a hidden page. Then only the time since the viewer opened the page counts. */
+/**
+ * Whether the video was ready before the viewer opened the page, which was hidden. Only the time since it was opened
+ * counts then.
+ */
 function isHotBackgroundLoad(namespace: string): boolean {
   const [ready, visible, started] = ['pbr', 'vc', 'pbs'].map((name) => getTickTime(name, namespace));
   const { zv_pvis } = getCsiTimingRecord(namespace).info;

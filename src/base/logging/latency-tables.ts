@@ -34,7 +34,7 @@ export const LATENCY_ACTION_TYPES: Record<string, string> = {
   'video.video_editor_async': 'LATENCY_ACTION_CREATOR_VIDEO_VIDEO_EDITOR_ASYNC',
 };
 
-/** The event log's fields, by the info's label. A dot stands for a field of an inner object. */
+/** For each info's label, the field of the event log. A dot stands for a field of an inner object. */
 export const CSI_INFO_FIELD_MAP: Record<string, string> = {
   ad_allowed: 'adTypesAllowed',
   ad_at: 'adType',
@@ -62,7 +62,7 @@ export const CSI_INFO_FIELD_MAP: Record<string, string> = {
   vpw: 'viewportWidth',
 };
 
-/** Fields whose values are sent as true or false. */
+/** Fields of the event log whose values are sent as true or false. */
 export const CSI_BOOLEAN_FIELDS: readonly string[] = [
   'isNavigation',
   'isMonetized',

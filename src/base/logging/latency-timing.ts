@@ -25,7 +25,7 @@ export { checkCsiReportReady, sendCsiReport } from './latency-report';
 
 const VISIBILITY_STATES: readonly string[] = ['hidden', 'visible', 'prerender', 'unloaded'];
 
-/** Starts to measure an action. If the namespace's last one wasn't reported, it is reported as abandoned. */
+/** Starts to measure an action. If the previous action of this namespace wasn't reported, reports it as abandoned. */
 export function startCsiAction(
   action: string,
   aftKeys: readonly string[],
@@ -100,7 +100,7 @@ export function setPerformanceMeasure(name: string, startMark?: string): void {
     window.performance?.clearMeasures?.(name);
     window.performance?.measure?.(name, startMark);
   } catch {
-    // If the start mark was never set, there is no measure.
+    // Shows nothing if the start mark was never set.
   }
 }
 
@@ -124,7 +124,7 @@ function cancelTickExpiration(name: string): void {
   jobs[name] = 0;
 }
 
-/** "playerInfo.itag" and 18 give { playerInfo: { itag: 18 } }. */
+/** Returns nested objects for a path: "playerInfo.itag" and 18 give { playerInfo: { itag: 18 } }. */
 function nestValue(path: string, value: unknown): Record<string, unknown> {
   return path.split('.').reduceRight<unknown>((inner, name) => ({ [name]: inner }), value) as Record<string, unknown>;
 }

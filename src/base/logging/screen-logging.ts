@@ -8,12 +8,12 @@ import { serializeVisualElement, type VisualElement } from './visual-elements';
 
 let clientDocumentNonce = '';
 
-/** Must be called when the page shows another screen. */
+/** Stores and logs which screen the viewer sees. Must be called whenever the page shows another screen. */
 export function setCurrentScreen(csn: string, rootVeType: number): void {
   storeMainScreen(csn, rootVeType);
   const logAssociation = () => {
     if (!csn) return;
-    // This nonce identifies the page until it ends.
+    // Creates an id for the page, which stays the same until the page ends.
     clientDocumentNonce ||= makeClientNonce();
     logGenericEvent('foregroundHeartbeatScreenAssociated', { clientDocumentNonce, clientScreenNonce: csn });
   };

@@ -3,7 +3,9 @@ import { getConfigValueOrUndefined, setConfigValues } from '../page/config-regis
 const SCREEN_NONCE = 'client-screen-nonce';
 const ROOT_VE_TYPE = 'ROOT_VE_TYPE';
 
-/** Returns the setting's key for a screen. Only that of screen 0, the page's main screen, has no number. */
+/**
+ * Returns the setting's key for a screen. The key has the screen's number, except for screen 0, the page's main screen.
+ */
 function screenKey(name: string, index: number): string {
   return index ? `${name}.${index}` : name;
 }

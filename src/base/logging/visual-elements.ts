@@ -14,7 +14,7 @@ export function visualElementFromTrackingParams(trackingParams: string): VisualE
   return { trackingParams };
 }
 
-/** Returns the element for the whole main screen. The others are logged as its children. */
+/** Returns the element that stands for the whole main screen. All other elements are logged as its children. */
 export function getRootVisualElement(): VisualElement | null {
   const veType = getRootVeType();
   return veType ? { veType } : null;

@@ -11,9 +11,9 @@ export interface CorewireRequestOptions {
   onSuccess?(body: unknown): void;
   onError?(body: unknown): void;
   onTimedOut?(): void;
-  /** Milliseconds. */
+  /** Milliseconds until the request counts as failed. */
   timeout?: number;
-  /** Stores the request until the service has acknowledged it, if there is a `RequestStore`. */
+  /** Whether the request is stored until the service has acknowledged it. Has no effect without a `RequestStore`. */
   retry?: boolean;
 }
 
@@ -43,11 +43,11 @@ export class CorewireClient {
   declare readonly corewireApiVersion?: string;
   declare readonly clientName: string;
   declare readonly corewireContextClientVersion?: string;
-  /** Interface language. */
+  /** The language of the player's texts. */
   declare readonly hl?: string;
-  /** Region. */
+  /** The viewer's country or region. */
   declare readonly gl?: string;
-  /** Scheme and host of every request. Empty for the page's own host. */
+  /** Scheme and host of every request. If this is empty, requests go to the page's own host. */
   declare readonly hostOverride: string;
   /** Whether requests are authorized by the page's access token instead of its session. */
   declare readonly useBearerToken?: boolean;
@@ -106,7 +106,10 @@ function getBearerAuthorization(): string {
   return token ? `Bearer ${token}` : '';
 }
 
-/** Returns a digest of time, session and origin, to prove the session without sending it. "" if nobody is signed in. */
+/**
+ * Returns a digest of time, session and origin. It proves the session to the service without sending it. "" if nobody
+ * is signed in.
+ */
 export function getSessionAuthorization(): string {
   const session = getSessionCookie();
   if (!session) return '';

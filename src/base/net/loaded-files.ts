@@ -14,7 +14,10 @@ interface PageNavigationLibrary {
 
 export const getPageLibrary = () => getPageGlobal<PageNavigationLibrary>('drevo');
 
-/** Marks the element when its file has loaded. Nothing else records this, so a removed file can be loaded again. */
+/**
+ * Marks the element when its file has loaded. The mark is only on the element: if that is removed, the file can be
+ * loaded again.
+ */
 export function prepareFile(element: HTMLElement, id: string): void {
   element.id = id;
   element.onload = () => {

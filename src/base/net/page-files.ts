@@ -3,25 +3,28 @@ import { nowMs } from '../page/page-clock';
 import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience } from './patience';
 import { resolveUrl } from './safe-urls';
 
-/** A large file may take this many times as long as the page: on slow networks, the core takes five times as long. */
+/**
+ * A large file may take this many times as long as the page itself. On slow networks, the core takes about five times
+ * as long.
+ */
 const LARGE_FILE_RATIO = 8;
 
 /**
- * Returns how long to wait for a large file before another try. `scriptTime`: milliseconds in which the page's own script has
- * loaded. That may have taken longer than the page.
+ * Returns after how many milliseconds a large file is requested again. `scriptTime` is how long the page's own script
+ * has taken, which may be longer than the page.
  */
 export function getLargeFilePatience(scriptTime = 0): number {
   const { responseStart, domInteractive } = performance.timing;
-  // Some browsers hide the time, and return 0.
+  // Counts as 0 if the browser hides the time.
   const pageTime = responseStart ? (domInteractive || nowMs()) - responseStart : 0;
   return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * Math.max(pageTime, scriptTime));
 }
 
 /**
  * Inserts a script before all others of the page, and requests it again if that fails. `prepare` gets the new element
- * first. With `patience`, the script is also requested again if it takes longer than this: only for scripts of the
- * player, which do nothing if they arrive twice. `hasRun` returns whether the script works: browsers also fire "load"
- * for an empty one.
+ * first. `patience`: after this many milliseconds, the script is requested again even if it hasn't failed. Only for
+ * scripts of the player, which do nothing if they arrive twice. `hasRun` returns whether the script works: browsers
+ * also fire "load" for an empty one.
  */
 export function insertScriptElement(
   url: string,
@@ -48,7 +51,7 @@ export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElemen
   });
 }
 
-/** Whether the page has the browser fetch this very address ahead. */
+/** Whether the page has a preload link with this very address. */
 export function isPreloaded(url: string): boolean {
   const address = resolveUrl(url);
   const preloads = document.querySelectorAll<HTMLLinkElement>('link[rel=preload]');
@@ -65,8 +68,9 @@ function hasRules({ sheet }: HTMLLinkElement): boolean {
 }
 
 /**
- * Loads a file. Each try has its own element, and the first one that loads completely counts. Callers know only the
- * first element: it fires "load" for all of them, and if it is removed from the page, there are no more tries.
+ * Loads a file, in several tries if necessary. Each try has its own element, and the first one that loads completely
+ * counts. Callers know only the element of the first try. So that one fires "load" for all of them, and if it is
+ * removed from the page, there are no more tries.
  */
 function requestFile<Tag extends 'script' | 'link'>(
   tag: Tag,
@@ -95,7 +99,7 @@ function requestFile<Tag extends 'script' | 'link'>(
     };
     const onLost = () => {
       if (element !== tries[tries.length - 1] || element.dataset.loaded) return;
-      // Browsers fail the first try together with its preload, even if the network has come back since.
+      // After a failed preload, browsers also fail the first request for the same file: the second one follows at once.
       if (!count && isPreloaded(url)) {
         askAgain();
         return;
@@ -105,19 +109,21 @@ function requestFile<Tag extends 'script' | 'link'>(
     };
     element.addEventListener('load', (event) => {
       if (!element.dataset.loaded && !isWhole(element)) {
-        // Later listeners must not take the empty or broken file for a loaded one.
+        // The file is empty or broken. Keeps the event from later listeners, which would take the file for a loaded
+        // one.
         event.stopImmediatePropagation();
         onLost();
         return;
       }
       stopWaiting();
-      // A script of the player does nothing if its element has this mark.
+      // Marks the elements of all other tries: if their script still arrives, it does nothing.
       for (const other of tries) if (other !== element) other.dataset.loaded = 'true';
       if (element !== first) first.dispatchEvent(new Event('load'));
     });
     element.addEventListener('error', onLost);
     if (patience) retryAfter(patience);
-    // Each try has its own address: browsers wait for an earlier request of the same one, even if it never ends.
+    // Gives each try its own address: browsers would let it wait for an earlier request of the same address, even if
+    // that never ends.
     insert(element, patience && count ? `${url}${url.includes('?') ? '&' : '?'}retry=${count}` : url, tries[0]);
     tries.push(element);
   };

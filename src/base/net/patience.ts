@@ -1,6 +1,6 @@
 /*
- * Milliseconds after which something that hasn't arrived is requested again. Keep them in this order: while a page
- * waits for something, there must be time for a second try of its parts.
+ * How long to wait for something before it is requested again. Keep the times in this order: while a page waits for
+ * something, there must be time for a second try of its parts.
  */
 
 /** Milliseconds to wait for the first message from a loaded frame. */
@@ -16,7 +16,7 @@ export const FRAME_PAGE_PATIENCE = 12_000;
 /** Milliseconds that the app's page waits for the whole player. After that, the app gets an error. */
 export const PLAYER_PATIENCE = 20_000;
 
-/** Milliseconds before a failed file is requested again. Each further try waits twice as long. */
+/** Milliseconds before a failed file is requested again. After each further failure, the delay is twice as long. */
 export const FIRST_RETRY_DELAY = 500;
 export const LAST_RETRY_DELAY = 16_000;
 
@@ -32,7 +32,8 @@ export function startPatience(onEnd: () => void, patience: number): () => void {
     const start = performance.now();
     const step = Math.min(left, stepLength);
     timer = window.setTimeout(() => {
-      // Timers of a hidden page fire up to a second late. After a longer delay, the page itself was stopped.
+      // Counts two seconds per step at most. Timers of a hidden page fire up to a second late: after a longer delay,
+      // the page itself was stopped.
       const rest = left - Math.min(performance.now() - start, step + stepLength);
       if (rest < 1) onEnd();
       else wait(rest);

@@ -17,7 +17,7 @@ export function sendPing(url: string, onDone?: PingCallback, inFrame = false, he
   else sendImagePing(url, onDone);
 }
 
-/** Runs the action at once, or if the browser is offline, as soon as it is online again. */
+/** Runs the action at once. If the browser is offline, runs it as soon as it is online again. */
 export function whenOnline(action: () => void): void {
   if (navigator.onLine === false) window.addEventListener('online', action, { once: true });
   else action();
@@ -27,7 +27,9 @@ export function sendPings(urls: readonly (string | undefined)[]): void {
   for (const url of urls) if (url) sendPing(url);
 }
 
-/** Sends the ping as a beacon, which also arrives if the page ends. If the browser refuses it, sends a usual ping. */
+/**
+ * Sends the ping as a beacon, which arrives even if the page ends now. If the browser refuses it, sends a usual ping.
+ */
 export function sendBeaconPing(url: string, onDone?: PingCallback, body = ''): void {
   if (sendBeacon(url, body)) onDone?.();
   else sendPing(url, onDone, false, undefined, body);
@@ -38,12 +40,15 @@ export function sendBeacon(url: string, body = ''): boolean {
   try {
     return Boolean(navigator.sendBeacon?.(url, body));
   } catch {
-    // Some browsers throw if they refuse an address.
+    // Some browsers throw, instead of returning false, if they refuse an address.
     return false;
   }
 }
 
-/** Images that are still loading. Without this reference, browsers may drop them before they have loaded. */
+/**
+ * Images that are still loading. This set keeps them in memory, because browsers may drop an unused image before it has
+ * loaded.
+ */
 const pendingImages = /* @__PURE__ */ new Set<HTMLImageElement>();
 
 export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy = ''): void {

@@ -44,7 +44,7 @@ export function sendPromiseRequest(url: string, options: RequestOptions): Cancel
   });
 }
 
-/** Waits for a request that was sent elsewhere, and may already have ended. */
+/** Waits for a request that was sent elsewhere. It may already have ended. */
 export function awaitRequest(request: XMLHttpRequest): Promise<XMLHttpRequest> {
   return new Promise((resolve, reject) => {
     const settle = () => {
@@ -56,7 +56,10 @@ export function awaitRequest(request: XMLHttpRequest): Promise<XMLHttpRequest> {
   });
 }
 
-/** Tries again after any failure except status 403. The pauses are 1, 4, 32 and 512 times `firstDelay`. */
+/**
+ * Sends a request. After any failure except status 403, sends it again, until it was sent `attempts` times. The pauses
+ * are 1, 4, 32 and 512 times `firstDelay`.
+ */
 export function sendPromiseRequestWithRetry(
   url: string,
   options: RequestOptions,
@@ -88,7 +91,7 @@ export function sendPromiseRequestWithRetry(
   });
 }
 
-/** `start` returns a function that cancels the work. */
+/** Returns a promise that can be cancelled. `start` begins the work, and returns a function that stops it. */
 function makeCancellable<T>(
   start: (resolve: (value: T) => void, reject: (reason: Error) => void) => () => void,
 ): CancellablePromise<T> {

@@ -75,13 +75,15 @@ export function buildQueryString(values: QueryValues): string {
   return pairs.join('&');
 }
 
-/** For "", false and the number 0, only the key is written. The text "0" is written with its key. */
+/** Returns the key and the value, joined by "=". For "", false and the number 0, returns only the key. */
 function buildPair(key: string, value: unknown): string {
   const name = encodeURIComponent(key);
   return value === '' || value === 0 || value === false ? name : `${name}=${encodeURIComponent(String(value))}`;
 }
 
-/** Merges values into a query text. Its other parameters stay exactly as they are. */
+/**
+ * Adds values to a query text, or replaces them if `overwrite` is set. All other parameters stay exactly as they are.
+ */
 export function mergeQueryString(query: string, values: QueryValues, overwrite: boolean): string {
   const added: Record<string, unknown> = { ...values };
   const pieces: string[] = [];

@@ -12,7 +12,7 @@ export function buildRequestUrl(url: string, { absoluteUrl, queryParams }: Reque
     requestUrl = `${scheme}://${host}${port ? `:${port}` : ''}${url}`;
   }
   if (!queryParams) return requestUrl;
-  // The anti-forgery token is only sent in bodies, because addresses end up in logs.
+  // Removes the anti-forgery token, which is only sent in bodies: addresses end up in logs.
   const params = { ...queryParams };
   delete params[getConfigValueOrUndefined<string>('XSRF_FIELD_NAME') ?? ''];
   return addUrlParams(requestUrl, params);

@@ -20,7 +20,10 @@ export function isPageHttps(): boolean {
   return isSecureUrl(location.href);
 }
 
-/** Whether the URL has the page's scheme, host and port. An explicit default port counts as another one. */
+/**
+ * Whether the URL has the page's scheme, host and port. A default port that is written out counts as different from
+ * none.
+ */
 export function isSameOriginUrl(url: string): boolean {
   const { scheme, host, port } = splitUrl(url);
   const page = getPageUrlParts();
@@ -36,7 +39,7 @@ export function isCorsHeaderAllowed(url: string, header: string): boolean {
   return Array.isArray(allowed) && allowed.includes(header);
 }
 
-/** Adds the headers that the service expects from its own pages, as far as they may be sent to this URL. */
+/** Adds the headers that the service expects from its own pages. Leaves out those that mustn't be sent to this URL. */
 export function buildRequestHeaders(url: string, headers: HeaderRecord = {}): HeaderRecord {
   const isSameOrigin = isSameOriginUrl(url);
   const mayGet = (header: string) => isSameOrigin || isCorsHeaderAllowed(url, header);

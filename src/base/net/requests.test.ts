@@ -110,7 +110,7 @@ describe('sendAjaxRequest', () => {
   });
 });
 
-/** Chromium before 81 refuses it at once. */
+/** Chromium before 81 refuses at once a request with headers to another site if it should outlive the page. */
 describe('a last request with headers', () => {
   const refuse = () => Promise.reject(new TypeError('Failed to fetch'));
   const fail = async () => {

@@ -7,47 +7,50 @@ import { buildRequestHeaders, type HeaderRecord, isSameOriginUrl } from './reque
 import { parseResponseBody, type ResponseFormat } from './response-bodies';
 import { getXhrStatus, isOkXhrStatus, sendXhr } from './xhr';
 
-/** The callbacks are declared as methods, so that callers may declare a more specific type for `body`. */
+/**
+ * What to send, and what to do with the answer. The callbacks are declared as methods, so that callers may declare a
+ * more specific type for `body`.
+ */
 export interface RequestOptions {
   method?: string;
   format?: ResponseFormat;
   headers?: HeaderRecord;
   postBody?: string;
-  /** Parameters sent as the body. */
+  /** Parameters that are sent as the body. */
   formParams?: QueryValues;
-  /** "JSON": the body is JSON text instead of a query text. */
+  /** "JSON" sends the body as JSON text instead of a query text. */
   formEncoding?: 'JSON';
-  /** Parameters merged into the URL's query. */
+  /** Parameters that are added to the URL's query. */
   queryParams?: QueryValues;
-  /** Puts the page's scheme, host and port before the URL. */
+  /** Whether the page's scheme, host and port are put before the URL. */
   absoluteUrl?: boolean;
-  /** Never adds the anti-forgery token. */
+  /** Whether the anti-forgery token is left out. */
   skipXsrf?: boolean;
-  /** Turns the answer's HTML fields into `TrustedMarkup`. */
+  /** Whether the answer's HTML fields are turned into `TrustedMarkup`. */
   sanitizeHtml?: boolean;
   responseType?: XMLHttpRequestResponseType;
   withCredentials?: boolean;
-  /** Milliseconds. Has no effect without a time-out callback. */
+  /** Milliseconds until the request counts as failed. Has no effect without a time-out callback. */
   timeout?: number;
-  /** `this` in all callbacks. */
+  /** The value of `this` in all callbacks. */
   context?: unknown;
   onSuccess?(request: XMLHttpRequest, body: unknown): void;
   onError?(request: XMLHttpRequest, body: unknown): void;
   onTimedOut?(request: XMLHttpRequest): void;
   onFetchSuccess?(body: unknown, response: Response): void;
-  /** If the network failed, `response` is undefined. */
+  /** Called after a failure. If the network failed, `response` is undefined. */
   onFetchError?(body: unknown, response?: Response): void;
   onFetchTimedOut?(): void;
   /** Called after the success or error callback, with the same arguments. */
   onComplete?(...args: unknown[]): void;
 }
 
-/** The first Chromium that takes `keepalive` for a request with a preflight. */
+/** The first Chromium that accepts `keepalive` for a request with headers for another site. */
 const KEEPALIVE_VERSION = 81;
 
 const isClientError = (status: number) => status >= 400 && status < 500;
 
-/** Lets either the answer or the time-out pass, whichever comes first. */
+/** Lets only one of two events pass: the answer or the time-out, whichever comes first. */
 class ResponseGate {
   private isOver = false;
   private timer: TimerHandle | undefined;
@@ -91,7 +94,7 @@ export function sendAjaxRequest(url: string, options: RequestOptions): XMLHttpRe
   return request;
 }
 
-/** Sends a request that in most browsers also arrives if the page ends now. The callbacks may never be called. */
+/** Sends a request that arrives in most browsers even if the page ends now. The callbacks may never be called. */
 export function sendLastRequest(url: string, options: RequestOptions): void {
   if (!('keepalive' in Request.prototype)) {
     sendAjaxRequest(url, options);
@@ -106,17 +109,20 @@ export function sendLastRequest(url: string, options: RequestOptions): void {
   const isPageEnding = window.event?.type === 'pagehide';
   const sendWithoutKeepalive = () => {
     if (!isPageEnding) sendAjaxRequest(url, options);
-    // The page's end would cancel a preflight. Without the headers the request needs none.
+    // The page is ending. Sends the request without the headers: for these, browsers would first ask the server (a
+    // preflight), and the page's end would cancel that.
     else if (method === 'POST') sendBeacon(requestUrl, body);
     else sendLastPing(requestUrl);
   };
-  // A frame that is removed from its page runs no more promise callbacks: it can't wait for the refusal.
+  // Old Chromium would refuse the request. A frame that is being removed can't wait for that, because it runs no more
+  // promise callbacks.
   if (isPageEnding && getBrisaMajorVersion() < KEEPALIVE_VERSION && !isSameOriginUrl(requestUrl)) {
     sendWithoutKeepalive();
     return;
   }
   const request = fetch(requestUrl, { method, headers, body, credentials, keepalive: true });
-  // Old Chromium rejects at once. A request that fails later may have arrived, so it isn't sent again.
+  // Sends the request in another way if the browser refuses it, which old Chromium does at once. A request that fails
+  // later isn't sent again, because it may have arrived.
   Promise.race([request, undefined]).catch(sendWithoutKeepalive);
 }
 

@@ -5,7 +5,7 @@ export class TrustedMarkup {
   constructor(readonly html: string) {}
 }
 
-/** Parses an answer's body. Undefined for the format "RAW", and if the body doesn't have the expected format. */
+/** Parses an answer's body. Returns undefined for the format "RAW", or if the body doesn't have the expected format. */
 export function parseResponseBody(format: ResponseFormat, request: XMLHttpRequest, sanitizeHtml = false): unknown {
   const body = readBody(format, request);
   return sanitizeHtml ? markHtmlFieldsTrusted(body) : body;

@@ -1,27 +1,29 @@
-/** Replaces an address that must not be opened. */
+/** The address that replaces one that must not be opened. */
 export const INERT_URL = 'about:invalid#zv';
 
 /** Matches web addresses and relative ones. All others could run as scripts. */
 const WEB_URL = /^(?:https?:|[^:/?#]*(?:[/?#]|$))/i;
 
-/** Whether another part has replaced the address already. Each has a text of its own after the "#". */
+/** Whether the address has already been replaced, maybe by other code: that uses other texts after the "#". */
 const isInert = (url: string) => url.startsWith('about:invalid#');
 
 export function isSafeUrl(url: string): boolean {
   return WEB_URL.test(url) || /^(?:ftp|mailto):/i.test(url);
 }
 
-/** For links, windows and the page itself. Returns the address, or `INERT_URL` if its scheme isn't allowed. */
+/** Use this for links, windows and the page itself. Returns the address, or `INERT_URL` if its scheme isn't allowed. */
 export function sanitizeUrl(url: string): string {
   return isSafeUrl(url) || isInert(url) ? url : INERT_URL;
 }
 
 /**
- * For frames and scripts, which run as part of the page: returns the address, or `INERT_URL` if it isn't one of the web. Apps
- * may load the page and its files by a scheme of their own, such as "file:".
+ * Use this for frames and scripts, which run as part of the page. Returns the address, or `INERT_URL` if it isn't one
+ * of the web. The page's own scheme is also allowed, because apps may load the page and its files by one such as
+ * "file:".
  */
 export function toWebUrl(url: string): string {
-  // A page without an address of its own, as in `srcdoc`, has the base address of the page around it.
+  // Takes the scheme from the base address: a page without an address of its own, as in `srcdoc`, has that of the page
+  // around it.
   const pageScheme = `${document.baseURI.split(':', 1)[0]}://`;
   return WEB_URL.test(url) || url.startsWith(pageScheme) || isInert(url) ? url : INERT_URL;
 }
@@ -41,7 +43,7 @@ export function staysOnPageHost(url: string): boolean {
 /** Returns the absolute, escaped address that the browser would request. */
 export function resolveUrl(url: string): string {
   try {
-    // A link element does the same, but the first one of a page takes long to create.
+    // Doesn't use a link element, which could do the same: the first one of a page takes long to create.
     return new URL(url, document.baseURI).href;
   } catch {
     return url;

@@ -8,7 +8,7 @@ import { getScriptNonce } from '../page/config-registry';
 import { getPageLibrary, hashAddress, type LoadCallback, prepareFile } from './loaded-files';
 import { insertScriptElement } from './page-files';
 
-/** Callbacks that wait for their script, with the keys of their subscriptions. */
+/** For each callback that waits for its script, the key of its subscription. */
 const callbackKeys = /* @__PURE__ */ new Map<LoadCallback, number>();
 
 /** Loads a script, by the page's own loader if it has one. For `patience` and `hasRun`, see `insertScriptElement`. */
@@ -18,7 +18,7 @@ export function loadScript(url: string, onLoaded?: LoadCallback, patience?: numb
   else loadScriptOnce(url, onLoaded, patience, hasRun);
 }
 
-/** Returns the name of a script in the page's own loader: its path without version, language and kind of build. */
+/** Returns the script's name in the page's own loader: its path without version, language and kind of build. */
 function getScriptName(url: string): string {
   const start = url.indexOf('jsbin/') + 'jsbin/'.length;
   const end = url.lastIndexOf('.js');
@@ -31,7 +31,10 @@ function getScriptName(url: string): string {
     .replace('tracing-', '');
 }
 
-/** Inserts the script, unless the page has it. The callback runs when it has loaded, or at once if it already has. */
+/**
+ * Inserts the script, unless the page already has it. The callback runs when the script has loaded, or at once if it
+ * already has.
+ */
 export function loadScriptOnce(url: string, onLoaded?: LoadCallback, patience?: number, hasRun?: () => boolean): void {
   const id = getScriptId(url);
   const element = document.getElementById(id);

@@ -15,7 +15,7 @@ import {
 import { resolveUrl, staysOnPageHost } from './safe-urls';
 import { getPageUrlParts, joinUrl, splitUrl } from './url-parts';
 
-/** Returns `isValid`. With `report`, an invalid address is logged. */
+/** Returns `isValid`. With `report`, also logs an invalid address. */
 export function reportUrlCheck(isValid: boolean, url: string, report: boolean, label: string): boolean {
   if (!isValid && report) {
     logWarning(new Error(`Player URL validator detects invalid url. ${label}: ${url}`));
@@ -24,9 +24,9 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
 }
 
 /**
- * Whether the address matches, both as it is written and as the server reads it: browsers change "/./url" into "/url",
- * and servers do so with "/%75rl". Without slashes before the host, only the written form is checked: browsers see a
- * path there.
+ * Whether the address matches the pattern. Checks it as it is written and as the server reads it: browsers change
+ * "/./url" into "/url", and servers read "/%75rl" as "/url". If the address has no slashes before its host, only the
+ * written form is checked, because browsers would take the host for a path.
  */
 export function leadsTo(pattern: AddressPattern, url: string): boolean {
   if (!url || !pattern.test(url)) return false;
@@ -73,7 +73,10 @@ export function extractServiceBaseUrl(url: string): string {
   return `${url.split('/', partCount).join('/')}/`;
 }
 
-/** Replaces scheme, host and port with those of the page. The port stays if the page's address has none. */
+/**
+ * Replaces scheme, host and port of the address with those of the page. If the page's address has no port, the port
+ * stays.
+ */
 export function moveUrlToPageHost(url: string): string {
   const parts = splitUrl(url);
   const { scheme, host, port } = getPageUrlParts();

@@ -7,7 +7,7 @@ test.each([
   ['a, b&c', '/p?x=a,%20b%26c'],
   [' ', '/p?x=[X]'],
   [null, '/p?x=[X]'],
-  // Half of a surrogate pair can't be encoded.
+  // Half of a surrogate pair can't be encoded, so the macro stays.
   ['\ud800', '/p?x=[X]'],
 ])('%j in the place of a macro', (value, expected) => {
   expect(fillUrlMacros('/p?x=[X]', { X: value })).toBe(expected);

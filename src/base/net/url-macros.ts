@@ -1,6 +1,9 @@
 import { hasOwn } from '../values/own-properties';
 
-/** Replaces names in brackets, such as "[CACHEBUSTING]", with their encoded values. Names without a value stay. */
+/**
+ * Replaces macros, which are names in brackets such as "[CACHEBUSTING]", with their encoded values. Names without a
+ * value stay.
+ */
 export function fillUrlMacros(url: string, values: Readonly<Record<string, unknown>>): string {
   return url.replace(/\[(\w+)\]/g, (macro, name) => {
     try {

@@ -1,4 +1,4 @@
-/** The parts of a URL. Missing ones are undefined. The query doesn't include "?", nor the fragment "#". */
+/** The parts of a URL. Missing ones are undefined. The query is without its "?", and the fragment without its "#". */
 export interface UrlParts {
   scheme?: string;
   userInfo?: string;
@@ -9,7 +9,9 @@ export interface UrlParts {
   fragment?: string;
 }
 
-/** Browsers read a backslash before the query as a slash, so "\\host" names a host as well. */
+/**
+ * Splits a URL into its parts. Browsers read a backslash before the query as a slash, so "\\host" names a host as well.
+ */
 const urlPattern =
   /^(?:([^:/?#.\\]+):)?(?:[/\\]{2}(?:([^/\\?#]*)@)?([^/\\?#]*?)(?::(\d+))?(?=[/\\?#]|$))?([^?#]*)(?:\?([^#]*))?(?:#([\s\S]*))?$/;
 

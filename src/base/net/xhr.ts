@@ -3,7 +3,7 @@ import { buildRequestHeaders, type HeaderRecord } from './request-headers';
 
 const OK_STATUSES = [200, 201, 202, 203, 204, 205, 206, 304];
 
-/** Returns the request's status, or -1 if there is none. */
+/** Returns the request's status, or -1 if it has none. */
 export function getXhrStatus(request: XMLHttpRequest): number {
   return request && 'status' in request ? request.status : -1;
 }
@@ -12,7 +12,7 @@ export function isOkXhrStatus(request: XMLHttpRequest): boolean {
   return OK_STATUSES.includes(getXhrStatus(request));
 }
 
-/** Returns undefined if the page has no `XMLHttpRequest`. */
+/** Returns a new request, or undefined if the page has no `XMLHttpRequest`. */
 export function createXhr(): XMLHttpRequest | undefined {
   const request = typeof XMLHttpRequest === 'function' ? new XMLHttpRequest() : undefined;
   return request && 'open' in request ? request : undefined;
@@ -37,7 +37,7 @@ export function sendXhr(
   request.open(method, url, true);
   if (responseType) request.responseType = responseType;
   if (withCredentials) request.withCredentials = true;
-  // A copy, because the caller may use `headers` again for a URL that must not get the added ones.
+  // Copies the headers before adding others: the caller may use `headers` again for a URL that must not get these.
   const allHeaders = buildRequestHeaders(url, { ...headers });
   if (method === 'POST' && !(body instanceof FormData) && !hasContentType(allHeaders)) {
     allHeaders['Content-Type'] = 'application/x-www-form-urlencoded';

@@ -11,23 +11,25 @@ const adTagPattern = (host: string, path: RegExp) => addressPattern({ hosts: [ho
 
 const adServingDomain = 'adserving.norbix.com';
 
-/** Tags for ads that fit the content around them. */
+/** Addresses of ads that fit the content around them. */
 export const contextualAdPattern = adTagPattern('contextual.norbix.com', /^[^?#]*\/sitead\/(live\/)?ads/);
-/** Tags with parameters in the path, after semicolons. Paths with "g/1?" belong to `rondelHost`. */
+/**
+ * Addresses with parameters in the path, after semicolons. Paths with "g/1?" don't match: they belong to `rondelHost`.
+ */
 export const legacyAdServerPattern = adTagPattern(adServingDomain, /^[^?#]*\/(ad|pfad)[xij]?\/(?!g\/1\?)/);
 export const publisherAdServerPattern = adTagPattern(adServingDomain, /^[^?#]*\/wospad\/(live\/)?ads/);
-/** Requests for the ad breaks of one of the service's videos. */
+/** Addresses that return the ad breaks of one of the service's videos. */
 export const midrollInfoPattern = adTagPattern('zuvio.com', /^[^?#]*\/get_midroll_info/);
 
-/** Hosts with this suffix also get a description of how the page treats its ads. */
+/** Requests to hosts with this suffix also contain a description of how the page treats its ads. */
 export const engagementHostSuffix = `.g.${adServingDomain}`;
 /** Host that auctions each ad request. */
 export const bidManagerHost = 'bidding.norbix.com';
-/** Hosts of another company's ad server, which all support https. */
+/** Suffix of all hosts of another company's ad server. They support https. */
 export const rondelHostSuffix = '.rondel.example';
 export const rondelHost = host('ads.rondel.example');
 
-/** Service that returns the target of a short link. It needs a `key`. */
+/** This service returns the target of a short link. It needs a `key`. */
 export const urlShortener = {
   host: host('shortener.norbix.com'),
   linkHost: 'link.norbix.com',
@@ -44,7 +46,7 @@ export const knownSecurePattern = addressPattern({
   hosts: ['norbix.com', 'norbixcontent.com', 'norbiximages.com', 'zuvio.com', 'zuvioimages.com'],
   path: '',
 });
-/** Host without https. */
+/** A host that doesn't support https. */
 export const plainHttpPattern = addressPattern({ hosts: ['plain-content.ads.norbix.com'], path: '' });
 
 /** Host of the ads toolkit's frames and Flash files, for pages that use the toolkit without the player. */
@@ -59,7 +61,7 @@ export const surveyScriptPattern = addressPattern({
 const networkPing: AddressRule = { hosts: ['ads.norbix.com'], path: /^\/sitead\/gen_204\b/ };
 const publisherAds: AddressRule = { hosts: [`publisher.${adServingDomain}`] };
 
-/** Servers that may get a measurement company's report about an ad, by the macro that stands for the report. */
+/** For each macro that stands for a measurement company's report about an ad, the servers that may get this report. */
 export const viewabilityMacroPatterns: Readonly<Record<string, AddressPattern>> = {
   MOAT_INIT: addressPattern(
     { hosts: ['zuvio.viewability-one.example', 'testing.viewability-one.example'] },

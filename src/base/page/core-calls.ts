@@ -3,7 +3,10 @@ import { adoptPageGlobal, getPageGlobal } from './page-globals';
 
 export type CoreCall = [name: keyof CoreFunctions, args: unknown[]];
 
-/** Page global with the queued calls. The player core replaces it with an object whose `push` runs a call at once. */
+/**
+ * Name of the page global with the queued calls. The player core replaces it with an object whose `push` runs a call at
+ * once.
+ */
 export const coreCallsName = 'zv.player.coreCalls_';
 
 /** Calls a function of the player core. Until the core has loaded, the call is queued. */
@@ -11,7 +14,7 @@ export function callCore<Name extends keyof CoreFunctions>(name: Name, ...args: 
   adoptPageGlobal<{ push(call: CoreCall): void }>(coreCallsName, () => []).push([name, args]);
 }
 
-/** Page global with the core's function that creates a player. */
+/** Name of the page global with the core's function that creates a player. */
 export const createFunctionName = 'zv.player.Application.create';
 
 export const hasCore = () => Boolean(getPageGlobal(createFunctionName));

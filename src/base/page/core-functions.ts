@@ -34,14 +34,14 @@ const coreFunctions = {
 
 export type CoreFunctions = typeof coreFunctions;
 
-/** Runs the queued calls of `callCore`, and from now on each new one at once. */
+/** Runs the queued calls of `callCore`. From now on, each new call runs at once. */
 export function receiveCoreCalls(): void {
   const waiting = getPageGlobal<CoreCall[]>(coreCallsName);
   const push = ([name, args]: CoreCall) => {
     wrapWithErrorLogging(coreFunctions[name] as (...args: unknown[]) => unknown)(...args);
   };
   setPageGlobal(coreCallsName, { push });
-  // `waiting` is no list if another core has already replaced it.
-  // The calls run after this script: if one read an error's stack during it, the browser would parse the core again.
+  // `waiting` is no list if another core has already replaced it. The queued calls wait until this script has ended: if
+  // one of them read an error's stack before, the browser would parse the core again.
   if (Array.isArray(waiting)) Promise.resolve().then(() => waiting.forEach(push));
 }

@@ -1,6 +1,6 @@
 import { pageUrl } from './service-settings';
 
-/** Help about errors of the player. */
+/** Help page about errors of the player. */
 export const playerErrorHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=player_error1');
 export const playbackHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=report_playback');
 export const fullscreenHelpUrl = pageUrl('support.norbix.com', '/zuvio/answer/fullscreen');
@@ -9,7 +9,7 @@ export const missingQualityHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=mi
 export const videoFormatsHelpUrl = pageUrl('www.zuvio.com', '/html5');
 export const moviesPlaybackHelpUrl = pageUrl('support.norbix.com', '/movies/contact');
 export const moviesHelpUrl = pageUrl('support.norbix.com', '/movies/?p=browser_upgrade');
-/** Explains whose ads the ad network shows, and why. */
+/** This page explains whose ads the ad network shows, and why. */
 export const adNetworkHelpUrl = pageUrl('support.norbix.com', '/ads/?p=about_ads');
-/** The viewer's settings for personalised ads. */
+/** On this page, viewers choose whether they get personalised ads. */
 export const adSettingsUrl = pageUrl('www.norbix.com', '/settings/ads');

@@ -1,4 +1,4 @@
-/** Arguments with which a host loads or cues one video. */
+/** Arguments by which a host page chooses a video. */
 export interface VideoLoadArgs {
   videoId?: string;
   mediaContentUrl?: string;
@@ -27,7 +27,10 @@ const VIDEO_KEYS = [
 ] as const;
 const PLAYLIST_KEYS = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'] as const;
 
-/** Returns the host's arguments as one object. If they already are one, unknown keys and values of 0 are removed. */
+/**
+ * Returns the host's arguments as one object. If the host has passed an object, removes unknown keys and values of 0
+ * from it.
+ */
 export function normalizeVideoLoadArgs(
   video: string | VideoLoadArgs | null,
   startSeconds?: number,
@@ -37,7 +40,7 @@ export function normalizeVideoLoadArgs(
   return { videoId: video as string, startSeconds, suggestedQuality };
 }
 
-/** Like `normalizeVideoLoadArgs`, for a video that is given by an address, such as that of its embed page. */
+/** Like `normalizeVideoLoadArgs`, but the video is given by an address, such as that of its embed page. */
 export function parseVideoUrlArgs(
   address: string | VideoLoadArgs,
   startSeconds?: number,
@@ -48,7 +51,10 @@ export function parseVideoUrlArgs(
   return normalizeVideoLoadArgs({ ...args, videoId: match?.[1] });
 }
 
-/** Like `normalizeVideoLoadArgs`. A text of 16 characters is the id of a stored list, any other contains video ids. */
+/**
+ * Like `normalizeVideoLoadArgs`, but for a playlist. A text of 16 characters is the id of a stored list. Any other text
+ * contains video ids.
+ */
 export function normalizePlaylistLoadArgs(
   playlist: string | string[] | PlaylistLoadArgs,
   index?: number,

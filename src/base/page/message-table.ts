@@ -27,7 +27,7 @@ export function translateMessage(text: string, parameters: Record<string, unknow
   for (const name of Object.keys(parameters)) {
     const value = String(parameters[name]);
     const pattern = name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-    // The new text comes from a function: in a plain one, `replace` would interpret dollar signs.
+    // Passes the value by a function: `replace` would interpret dollar signs in a plain text.
     result = result.replace(new RegExp(`\\{\\$${pattern}\\}|\\$${pattern}`, 'gi'), () => value);
   }
   return result;

@@ -1,10 +1,10 @@
-/** `navigationStart`, cached: it is slow to read, and needed hundreds of times a minute. */
+/** A copy of the browser's `navigationStart`. That is slow to read, and needed hundreds of times a minute. */
 let pageStart = 0;
 
 /**
- * Returns the milliseconds since 1970, with decimals where the browser has them. All logged times come from here. Also
- * for measuring durations: unlike `Date.now()`, this clock doesn't jump when the device's clock is set. It may stop
- * while the device sleeps.
+ * Returns the milliseconds since 1970, with decimals if the browser has them. Use it for all logged times, and for
+ * measuring durations: unlike `Date.now()`, this clock doesn't jump when the device's clock is set. It may stop while
+ * the device sleeps.
  */
 export function nowMs(): number {
   const { performance } = window;
@@ -13,7 +13,7 @@ export function nowMs(): number {
 }
 
 const CHECK_MS = 1000;
-/** The timer stops this many checks after the last call of `runningMs`. */
+/** The timer checks the time once a second. After the last call of `runningMs`, it stops after this many checks. */
 const CHECKS = 60;
 
 let ranMs = 0;
@@ -23,7 +23,8 @@ let timer = 0;
 
 function check(): void {
   const now = performance.now();
-  // Timers of a hidden page fire up to a second late. After a longer delay, the page itself was stopped.
+  // Counts two seconds per check at most. Timers of a hidden page fire up to a second late: after a longer delay, the
+  // page itself was stopped.
   ranMs += Math.min(Math.max(now - lastCheck, 0), 2 * CHECK_MS);
   lastCheck = now;
   checksLeft--;
@@ -31,7 +32,7 @@ function check(): void {
 }
 
 /**
- * Returns for how many milliseconds the page has run: a clock for time limits. Phones stop pages in the background, and
+ * Returns for how many milliseconds the page has run. Use it for time limits: phones stop pages in the background, and
  * this clock stops with them. It also stops if this function isn't called for a minute.
  */
 export function runningMs(): number {

@@ -10,7 +10,10 @@ import { getPageGlobal } from './page-globals';
 
 const TEMP_DATA_LIFETIME = 5;
 
-/** Passes parameters to the page at `url` in a short-lived cookie, if that page belongs to the service. */
+/**
+ * Passes parameters to the page at `url`, in a cookie that lasts some seconds. Does nothing if that page doesn't belong
+ * to the service.
+ */
 export function storeSessionTempData(url: string, params: QueryValues): void {
   const { host } = splitUrl(url);
   const allowedHosts = getConfigValue<string[]>('VALID_SESSION_TEMPDATA_DOMAINS', []);
@@ -23,7 +26,7 @@ export function storeSessionTempData(url: string, params: QueryValues): void {
   setCookie(name, buildQueryString(addScreenNonce(params)), TEMP_DATA_LIFETIME);
 }
 
-/** Adds the current screen's id if the parameters come from a click on a logged element. */
+/** Adds the current screen's id to the parameters if they come from a click on a logged element. */
 function addScreenNonce(params: QueryValues): QueryValues {
   const isLogged = 'itct' in params || 'ved' in params;
   return isLogged ? { ...params, csn: params.csn || getCurrentCsn() } : params;
@@ -34,7 +37,7 @@ export function navigateTo(url: string, params: QueryValues = {}, storeOnly = fa
   const eventId = getConfigValueOrUndefined('EVENT_ID');
   storeSessionTempData(url, eventId && !params.ei ? { ...params, ei: eventId } : params);
   if (storeOnly) return false;
-  // The service's own pages have a library that changes their content without a new page load.
+  // On the service's own pages, a library changes the content without loading a new page.
   const library = getPageGlobal('zvdrevo.enabled')
     ? getPageGlobal<{ navigate(url: string): void }>('drevo')
     : undefined;
@@ -47,7 +50,7 @@ export function setPageLocation(url: string): void {
   location.href = sanitizeUrl(url);
 }
 
-/** Opens an address in another window. Without a `name`, the same address uses the same window again. */
+/** Opens an address in another window. If there is no `name`, the same address always uses the same window. */
 export function openWindow(url: string, name?: string, params?: QueryValues): void {
   if (params) storeSessionTempData(url, params);
   const safeUrl = sanitizeUrl(url);

@@ -23,7 +23,7 @@ export function pageUrl(productionHost: string, path: string): string {
   return `//${host(productionHost)}${path}`;
 }
 
-/** Scheme for addresses that don't use that of the page. */
+/** Scheme for addresses that don't use the page's scheme. */
 export const serviceProtocol = localService ? localService.split(':')[0] : 'https';
 
 /** Matches addresses of the local service. In production it matches nothing. */
@@ -47,29 +47,29 @@ export const privacyEnhancedHost = host('www.zuvio-nocookie.com');
 export const gamingHost = host('gaming.zuvio.com');
 export const shortLinkHost = host('go.zuvio.com');
 export const imageHost = host('i.zuvioimages.com');
-/** Address of an image. If it can't be loaded, the browser is offline. */
+/** Address of an image. If the image can't be loaded, the player assumes that the browser is offline. */
 export const networkProbeUrl = pageUrl('www.norbix.com', '/images/probe.gif');
-/** Receives the playback statistics, unless the page names another host. */
+/** This host gets the playback statistics, unless the page names another host. */
 export const defaultStatsHost = host('stats.zuvio.com');
-/** Receives the statistics of players inside the parent company's own products. */
+/** This host gets the statistics of players inside the parent company's own products. */
 export const houseBrandStatsHost = host('video-stats.norbix.com');
 
-/** Host of the ad network, which gets the ads' error reports, among others. */
+/** Host of the ad network. It also gets error reports about ads. */
 export const adNetworkHost = host('ads.norbix.com');
-/** Script of the ad network that observes ads, for pages that show them without the player. */
+/** Address of the ad network's script that observes ads. Only pages that show ads without the player load it. */
 export const adClientTagUrl = `${serviceProtocol}://${adNetworkHost}/sitead/js/client_tag.js`;
 
 /** Host of an API with data about videos and channels. `dataApiKey` identifies the caller. */
 export const dataApiHost = host('data.zuvio.com');
 export const dataApiKey = 'zuvio-data-api-key_for-ads_000000000000';
-/** Receives how long the steps of the ads' code take in pages without the player. */
+/** On pages without the player, this host gets the times that the steps of the ads' code take. */
 export const adTimingHost = host('timing.norbix.com');
 /** Host of a script that collects the ads' errors from the page. If it is empty, the script isn't loaded. */
 export const adErrorScriptHost = '';
 
 /** Domain of the ad service's cookies, unless the page names that of a country. */
 export const adCookieDomain = '.norbix.com';
-/** Matches the ad service's domains in all countries, except for the listed ones, where it has none. */
+/** Matches the ad service's domains in all countries. The listed countries have none. */
 export const adCookieDomainPattern = /^\.norbix\.(?!(.*\.)?(cn|com\.bi|do|sl|ba|by|ma|am)$)(com?\.)?[a-z]{2,3}$/;
 
 /** Returns the address of the script that provides the advertising token for a domain. */
@@ -81,7 +81,7 @@ export function getAdIdentityUrl(adDomain: string): string {
 export const staticContentHost = host('static.zuvioimages.com');
 export const widgetApiPath = '/zvs/jsbin/www-widgetapi-zvf1/www-widgetapi.js';
 
-/** Address of the cast platform's scripts, for browsers that don't contain its sender library. */
+/** Address of the cast platform's scripts. Used in browsers that don't contain its sender library. */
 export const castStaticUrl = 'https://static.cast-platform.example';
 export const castSenderUrl = `${castStaticUrl}/sender/v1/cast_sender.js`;
 /** Ids of browser extensions that contain the sender library, in the order in which they are tried. */
@@ -91,7 +91,7 @@ export const castAppId = 'ZUVIOTV';
 
 /** Domain of the media servers. */
 export const mediaDomain = domain('zuviovideo.com');
-/** Redirects requests to another media server if one has failed. */
+/** This host redirects requests to another media server. Used if a media server has failed. */
 export const mediaRedirectorHost = host('redirector.zuviovideo.com');
 export const mediaA1Domain = domain('zuviovideo.com', 'a1.');
 /** Domain of old media caches, such as "r1.c.zuvio.com". */
@@ -99,10 +99,13 @@ export const legacyCacheDomain = domain('zuvio.com', 'c.');
 /** Streams from this content-delivery host don't accept the "alr" parameter. */
 export const cdnHostWithoutAlr = 'zuvio.cdn-one.example';
 
-/** Start of the names in the service's stream metadata. Nothing is fetched from there, so local builds use it, too. */
+/**
+ * The names in the service's stream metadata begin with this text. Nothing is requested from there, so local builds use
+ * it, too.
+ */
 export const metadataNamespace = 'http://zuvio.com';
 
-/** Player styles of the parent company's products, each with its namespace in the statistics. */
+/** For each player style of the parent company's products, its namespace in the statistics. */
 export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
   ['norbix-movies', 'nm'],
   ['norbix-live', 'nl'],
@@ -118,7 +121,7 @@ export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
 export const moviesPlayerStyle = 'norbix-movies';
 /** Host of the community's site. Links to it contain the viewer's account in their path. */
 export const communityHost = host('social.norbix.com');
-/** Player style of documents. Their pages may turn off the browser's context menu. */
+/** Player style in documents of the parent company. Their pages may turn off the browser's context menu. */
 export const documentsPlayerStyle = 'norbix-docs';
 /** Address of the image of a video in a document. If the video has no id, `documentsBlankImageUrl` is shown. */
 export const documentsThumbnailUrl = 'https://docs.norbix.com/thumbnail';
@@ -126,18 +129,18 @@ export const documentsBlankImageUrl = 'https://docs.norbix.com/images/blank.gif'
 /** Styles of products that show links to the service's site. All others hide these links. */
 export const stylesWithServiceLinks: readonly string[] = ['norbix-movies', 'norbix-live'];
 
-/** Describes addresses on these hosts and their subdomains, on any port. */
+/** Describes which addresses match: those on these hosts and their subdomains, on any port. */
 export interface AddressRule {
   readonly hosts: readonly string[];
-  /** What the subdomain must match, such as "www.". */
+  /** What the subdomain must match, such as "www.". If unset, any subdomain matches. */
   readonly subdomain?: RegExp;
   /** How the path must begin. If unset, any path matches, even an empty one. */
   readonly path?: string | RegExp;
-  /** What the address needs before the host. If unset, that is "http://" or "https://". */
+  /** What must stand before the host. If unset, that is "http://" or "https://". "//" also allows a missing scheme. */
   readonly start?: '//' | '';
 }
 
-/** Works like a regular expression, but is several times as fast. */
+/** Tests addresses like a regular expression, but is several times as fast. */
 export interface AddressPattern {
   test(url: string): boolean;
 }
@@ -167,7 +170,7 @@ function isOnHost(host: string, { hosts, subdomain }: AddressRule): boolean {
   });
 }
 
-/** Whether the path begins as given. Without `beginning`, it must begin with "/" or be empty. */
+/** Whether the path begins with `beginning`. If that is unset, the path must begin with "/" or be empty. */
 function beginsWith(path: string, beginning: string | RegExp = path && '/'): boolean {
   return typeof beginning === 'string' ? path.startsWith(beginning) : beginning.test(path);
 }
@@ -223,7 +226,7 @@ export const viewabilityVendorPattern = addressPattern(
   { hosts: ['ads.norbix.com'], path: /^\/sitead\/viewability\b/ },
 );
 
-/** Media files of ads that are also videos of the service. */
+/** Addresses of media files for ads that are also videos of the service. */
 export const adMediaPattern = addressPattern({
   hosts: ['syndication.norbix.com', 'ad-media.norbixcontent.com'],
   path: '/',
@@ -240,7 +243,7 @@ export const audienceMeasurementPattern = addressPattern(
   /^https?:\/\/.*#ocr$/,
 );
 
-/** Sites that can be the service's base address. */
+/** Sites whose address can be the service's base address. */
 export const serviceBasePattern = addressPattern(
   { hosts: serviceDomains, subdomain: /www|web|canary|dev|^[\w-]{1,3}\.$/, path: '/' },
   {
@@ -248,10 +251,13 @@ export const serviceBasePattern = addressPattern(
     path: '/',
   },
 );
-/** Documents of other companies. The base address there includes the company's folder, such as "/a/example.org/". */
+/** Documents of other companies. Their base address includes the company's folder, such as "/a/example.org/". */
 export const documentsFolderPattern = addressPattern({ hosts: ['docs.norbix.com'], path: /^\/a\/[\w.-]+\// });
 
-/** Pages that may embed the player with more rights: page type, house styles, the extended API. */
+/**
+ * Pages that may embed the player with more rights: they can choose the page type and the house styles, and use the
+ * extended API.
+ */
 export const trustedEmbedderPattern = addressPattern(
   { hosts: serviceDomains, path: '/' },
   { hosts: ['norbix.com', 'partner-site.example'], path: '/' },
@@ -259,7 +265,7 @@ export const trustedEmbedderPattern = addressPattern(
   { hosts: ['sister-site.example'], path: '/watch/' },
 );
 
-/** Pages on which all videos may play media from other sites. Elsewhere, only ads may. */
+/** On these pages, all videos may play media from other sites. Elsewhere, only ads may do so. */
 export const trustedAdDomainPattern = addressPattern(
   { hosts: ['zuvio.com', 'ads.norbix.com', 'adservices.norbix.com'], path: '/' },
   { hosts: ['norbixcontent.com'], path: '/ad-templates/' },

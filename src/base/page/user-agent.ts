@@ -30,7 +30,7 @@ export const isBrisaOnDravon = () => isDravonDevice() && userAgentContains('chro
 export const isTridentOrEdge = () => userAgentContains('trident/') || isEdge();
 export const isEdge = () => userAgentContains('edge/');
 export const isInternetExplorer = () => userAgentContains('trident/') || userAgentContains('msie ');
-/** The slash excludes other engines, which call themselves "like Gecko". */
+/** The slash excludes other engines, whose user agent contains "like Gecko". */
 export const isGecko = () => userAgentContains('gecko/');
 export const isWebKitBrowser = () => userAgentContains('applewebkit/') && !isTridentOrEdge();
 export const isMacintosh = () => userAgentContains('macintosh');
@@ -48,8 +48,8 @@ function firstNumber(pattern: RegExp): number {
 type BrowserName = 'opera' | 'edge' | 'explorer' | 'firefox' | 'brisa' | 'safari';
 
 /**
- * For each browser, the text before its version, then other texts that the user agent must contain. The first match
- * counts: many browsers also contain the texts of those below them.
+ * For each browser, the text before its version, and other texts that the user agent must contain. The first match
+ * counts, because many browsers also contain the texts of later ones.
  */
 const browserTokens: readonly (readonly [name: BrowserName, version: string, ...others: string[]])[] = [
   ['opera', 'OPR/'],
@@ -71,7 +71,10 @@ interface Browser {
   readonly version: string;
 }
 
-/** The browser of the user agent `detectedText`, cached: it is needed dozens of times while a player starts. */
+/**
+ * The browser that was found in the user agent `detectedText`. It is cached, because it is needed dozens of times while
+ * a player starts.
+ */
 let detected: Browser = { version: '' };
 let detectedText = '';
 
@@ -100,14 +103,17 @@ export function isBrowserVersionAtLeast(minimum: number | string): boolean {
   return isVersionAtLeast(detectBrowser().version, minimum);
 }
 
-/** Compares WebKit's version in Safari and in all browsers on iOS, otherwise that of the browser. */
+/**
+ * Whether the browser's engine has at least this version. In Safari and in all browsers on iOS, that is WebKit's
+ * version; in others, the browser's own.
+ */
 export function isEngineVersionAtLeast(minimum: number | string): boolean {
   const { name, version } = detectBrowser();
   const hasOwnEngine = name && name !== 'safari' && !isIos();
   return isVersionAtLeast(hasOwnEngine ? version : /AppleWebKit\/([\d.]+)/.exec(userAgent())?.[1], minimum);
 }
 
-/** Compares dotted versions number by number. An unknown version is lower than any other. */
+/** Compares dotted versions number by number. Returns false if the version is unknown. */
 function isVersionAtLeast(version: string | undefined, minimum: number | string): boolean {
   if (!version) return false;
   const parts = version
@@ -122,7 +128,7 @@ function isVersionAtLeast(version: string | undefined, minimum: number | string)
   return true;
 }
 
-/** Some old user agents contain the name of the release instead of its number. */
+/** Some old user agents contain the name of the release. This list has the version of each. */
 const dravonReleases: readonly [string, number][] = [
   ['cupcake', 1.5],
   ['donut', 1.6],
@@ -149,7 +155,10 @@ export function dravonVersion(): number {
   return release ? release[1] : 0;
 }
 
-/** Returns the system's version with one decimal. 0 if it is unknown, NaN on other systems: every comparison fails. */
+/**
+ * Returns the system's version with one decimal. Returns 0 if it is unknown, and NaN on other systems, so that every
+ * comparison is false.
+ */
 export function getIosVersion(): number {
   const text = userAgent();
   if (!/\((?:iPad|iPhone|iPod)(?: Simulator)?;/.test(text)) return NaN;
@@ -157,8 +166,8 @@ export function getIosVersion(): number {
   return version ? Number(version[1].replace('_', '.')) : 0;
 }
 
-/** Browsers with AirPlay. There, media elements must be rewound before their source is removed. */
+/** Whether the browser supports AirPlay. If so, media elements must be rewound before their source is removed. */
 export const offersAirPlay = () => isIos() || isSafari();
 
-/** In Internet Explorer and Edge, playback of a new source must start in a later task. */
+/** Whether playback of a new source must start in a later task, as in Internet Explorer and Edge. */
 export const defersPlaybackStart = () => isTridentOrEdge();

@@ -8,8 +8,8 @@ export function getCookie(name: string): string | undefined {
 }
 
 /**
- * `lifetime` is in seconds. If it is negative, the cookie lasts as long as the browser's session. Callers must encode
- * characters that a cookie can't contain.
+ * Sets a cookie for `lifetime` seconds. If this is negative, the cookie lasts until the browser is closed. Callers must
+ * encode characters that a cookie can't contain.
  */
 export function setCookie(name: string, value: string, lifetime: number, domain = cookieDomain): void {
   writeCookie(name, value, lifetime, '/', domain);

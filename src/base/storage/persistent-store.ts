@@ -3,7 +3,7 @@ import { ExpiringStore, getLocalStorageMechanism } from './storage-classes';
 
 const ONE_YEAR = 31_104_000;
 
-/** Stores values for later pages: in local storage, or in cookies if that is blocked or full. */
+/** Stores values for later pages. Uses local storage, or cookies if that is blocked or full. */
 export class PersistentStore {
   private readonly store: ExpiringStore | undefined;
   private readonly domain = document.domain || location.hostname;
@@ -13,7 +13,10 @@ export class PersistentStore {
     this.store = mechanism && new ExpiringStore(mechanism);
   }
 
-  /** `lifetime` is in seconds. `asJson` matters only for cookies: local storage keeps any value. */
+  /**
+   * Stores a value for `lifetime` seconds, or for a year if that is 0. `asJson` only matters if the value ends up in a
+   * cookie: local storage keeps any type.
+   */
   set(key: string, value: unknown, lifetime = 0, asJson = false): void {
     this.remove(key);
     const seconds = lifetime || ONE_YEAR;
@@ -23,7 +26,7 @@ export class PersistentStore {
         return;
       }
     } catch {
-      // The storage is full: a cookie gets the value.
+      // Local storage is full: the value is stored in a cookie below.
     }
     this.setCookie(key, value, seconds, asJson);
   }
@@ -33,16 +36,16 @@ export class PersistentStore {
       const text = asJson ? JSON.stringify(value) : String(value);
       if (text !== undefined) setCookie(key, escape(text), seconds, this.domain);
     } catch {
-      // Values that can't be written as JSON aren't stored.
+      // Stores nothing if the value can't be written as JSON.
     }
   }
 
-  /** Reads from local storage. The cookie is only read if local storage is blocked or throws. */
+  /** Returns the value from local storage. Reads the cookie only if local storage is blocked or throws. */
   get(key: string, asJson = false): unknown {
     try {
       if (this.store) return this.store.get(key);
     } catch {
-      // The record is damaged. A cookie may still have the value.
+      // The stored text is damaged. A cookie may still have the value.
     }
     const text = getCookie(key);
     if (text === undefined) return undefined;

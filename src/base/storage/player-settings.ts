@@ -8,18 +8,21 @@ export function storeBandwidthEstimate(estimate: object): void {
   setStoredValue('zv-player-bandwidth', estimate, THIRTY_DAYS);
 }
 
-/** All names of `../../media/quality-names`. */
+/** Matches all quality names in `../../media/quality-names`. */
 const qualityPattern = /^(auto|tiny|light|small|medium|large|hd(720|1080|1440|2160|2880)|highres)$/;
 
 /**
- * Returns the quality that the page presets for every playback, or else the one in the address of the player's frame.
- * Undefined if there is none. Apps write "default" instead of "auto".
+ * Returns the quality that the page presets for every playback. If there is none, returns the one in the address of the
+ * player's frame, or undefined. Apps write "default" instead of "auto".
  */
 export function getPresetQuality(): string | undefined {
   return getPageQuality() ?? getFrameQuality();
 }
 
-/** An element with this id also becomes a global variable of the page: `readQuality` only takes text. */
+/**
+ * Returns the quality that the page presets in a global variable. An element with this id would also become such a
+ * variable, so `readQuality` ignores anything but text.
+ */
 const getPageQuality = () => readQuality(pageWindow.presetting_video_quality);
 
 /** Returns the quality in the address of the player's frame. Any site can write there, so unknown words are ignored. */
@@ -28,28 +31,31 @@ function getFrameQuality(): string | undefined {
   return pathname.startsWith('/embed/') ? readQuality(/[?&]vq=([^&]*)/.exec(search)?.[1]) : undefined;
 }
 
-/** Pages write the names in any case, and "default" for "auto". Whatever is no quality counts as none. */
+/**
+ * Returns the quality's name, or undefined if the word is none. Pages write the names in any case, and "default" for
+ * "auto".
+ */
 function readQuality(word: unknown): string | undefined {
   const name = typeof word === 'string' ? word.toLowerCase() : '';
   if (name === 'default') return 'auto';
   return qualityPattern.test(name) ? name : undefined;
 }
 
-/** Returns the preset quality, or else the one that the viewer has chosen. */
+/** Returns the preset quality. If there is none, returns the one that the viewer has chosen, or "auto". */
 export function getPreferredQuality(): string {
   return getPresetQuality() ?? readQuality(getStoredValue(PREFERRED_QUALITY)) ?? 'auto';
 }
 
 /**
- * Stores the quality for later pages, or instead the one that the page presets. If the address of the player's frame
- * presets one, nothing is stored: it is only for this frame.
+ * Stores the quality for later pages. If the page presets one, stores that instead. If the address of the player's
+ * frame presets one, stores nothing, because that is only for this frame.
  */
 export function storePreferredQuality(quality: string): void {
   if (!getPageQuality() && getFrameQuality()) return;
   setStoredValue(PREFERRED_QUALITY, getPresetQuality() ?? quality, THIRTY_DAYS);
 }
 
-/** Stores the preset quality, if there is one. Called once per player. */
+/** Stores the preset quality for later pages, if there is one. Called once per player. */
 export function storePresetQuality(): void {
   const preset = getPresetQuality();
   if (!preset) return;
@@ -57,7 +63,10 @@ export function storePresetQuality(): void {
   storePreferredQuality(preset);
 }
 
-/** Stores a watch-later request until the viewer has signed in. Without `request`, removes the stored one. */
+/**
+ * Stores until after the sign-in which video the viewer wants to watch later. Without `request`, removes the stored
+ * one.
+ */
 export function storeWatchLaterPending(request?: { videoId: string }): void {
   if (request) setStoredValue(PENDING_WATCH_LATER, request);
   else removeStoredValue(PENDING_WATCH_LATER);
@@ -67,7 +76,7 @@ export function getWatchLaterPending(): { videoId?: string } | null {
   return getStoredValue(PENDING_WATCH_LATER);
 }
 
-/** Whether the player was able to read the headers of media answers before. */
+/** Whether the player has ever been able to read the headers of media answers. */
 export function areHeadersReadable(): boolean {
   return getStoredValue<boolean>('zv-player-headers-readable') || false;
 }

@@ -1,7 +1,7 @@
-/** Stores texts by key, like `localStorage`. */
+/** Stores texts by key. Has some of the methods of `localStorage`. */
 export type StorageMechanism = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
-/** Adds a prefix to all keys, so that others can use the same storage. */
+/** Adds a prefix to all keys, so that they differ from those of other scripts in the same storage. */
 export class PrefixedStorageMechanism implements StorageMechanism {
   constructor(
     private readonly mechanism: StorageMechanism,
@@ -25,7 +25,9 @@ export class PrefixedStorageMechanism implements StorageMechanism {
   }
 }
 
-/** With `name`, all keys get this prefix. Returns undefined if the browser blocks the storage. */
+/**
+ * Returns the browser's local storage, or undefined if the browser blocks it. With `name`, all keys get this prefix.
+ */
 export function getLocalStorageMechanism(name?: string): StorageMechanism | undefined {
   const storage = openStorage('localStorage');
   return storage && name ? new PrefixedStorageMechanism(storage, name) : storage;
@@ -47,13 +49,13 @@ function openStorage(name: 'localStorage' | 'sessionStorage'): StorageMechanism 
 export class KeyValueStorage {
   constructor(private readonly mechanism: StorageMechanism) {}
 
-  /** Throws if the storage is full. */
+  /** Stores the value, or removes the key if it is undefined. Throws if the storage is full. */
   set(key: string, value: unknown): void {
     if (value === undefined) this.remove(key);
     else this.mechanism.setItem(key, JSON.stringify(value));
   }
 
-  /** Returns undefined if there is no value. Throws if the stored text isn't JSON. */
+  /** Returns the value, or undefined if there is none. Throws if the stored text isn't JSON. */
   get(key: string): unknown {
     const text = this.mechanism.getItem(key);
     if (text === null) return undefined;
@@ -64,7 +66,7 @@ export class KeyValueStorage {
     }
   }
 
-  /** Ignores the error of a damaged storage: the value can't be read there, either. */
+  /** Does nothing if the browser's storage is damaged: the value can't be read from it anyway. */
   remove(key: string): void {
     try {
       this.mechanism.removeItem(key);
@@ -86,7 +88,10 @@ export interface StoredRecord {
   creation?: number;
 }
 
-/** Also true if the record seems to be from the future: the device's clock was changed, so the age is unknown. */
+/**
+ * Whether the record has expired. Also true if its date is in the future: the device's clock was changed, so the
+ * record's age is unknown.
+ */
 export function isStoredRecordExpired({ expiration, creation }: StoredRecord): boolean {
   const now = Date.now();
   return Boolean((expiration && expiration < now) || (creation && creation > now));
@@ -100,20 +105,20 @@ export class ExpiringStore {
     this.storage = new KeyValueStorage(mechanism);
   }
 
-  /** An `expiration` in the past removes the key. */
+  /** Stores a value until `expiration`, in milliseconds since 1970. If that time has passed, removes the key. */
   set(key: string, data: unknown, expiration?: number): void {
     const creation = Date.now();
     const isAbsent = data === undefined || (expiration && expiration < creation);
     this.storage.set(key, isAbsent ? undefined : { data, expiration: expiration || undefined, creation });
   }
 
-  /** Returns undefined if there is no value, or if it has expired. */
+  /** Returns the value, or undefined if there is none or if it has expired. */
   get(key: string): unknown {
     const record = this.getRecord(key);
     return record && !isStoredRecordExpired(record) ? record.data : undefined;
   }
 
-  /** Returns the whole record, even if it has expired. */
+  /** Returns the value together with its dates, even if it has expired. */
   getRecord(key: string): StoredRecord | undefined {
     const record = this.storage.get(key);
     if (record === undefined) return undefined;

@@ -29,7 +29,7 @@ export function getLocalStorageKeys(): string[] {
   return getLocalExpiringStore() ? Object.keys(localStorage) : [];
 }
 
-/** Stores a value for `lifetime` seconds, or without one until the browser's session ends. */
+/** Stores a value for `lifetime` seconds. If this is 0, the value is stored until the browser's session ends. */
 export function setStoredValue(key: string, value: unknown, lifetime = 0): void {
   const store = lifetime > 0 ? getLocalExpiringStore() : getSessionExpiringStore();
   if (!store) return;
@@ -37,12 +37,12 @@ export function setStoredValue(key: string, value: unknown, lifetime = 0): void 
     const text = typeof value === 'string' ? value : JSON.stringify(value);
     store.set(key, text, lifetime > 0 ? Date.now() + lifetime * 1000 : undefined);
   } catch {
-    // The storage is full: no value is better than an old one.
+    // The storage is full. Removes the old value, because it would be wrong now.
     store.remove(key);
   }
 }
 
-/** Returns the stored text, or null. For ids, because `getStoredValue` would turn some into numbers. */
+/** Returns the stored text, or null. Use it for ids, because `getStoredValue` turns some of them into numbers. */
 export function getStoredText(key: string): string | null {
   return readText(getSessionExpiringStore(), key) ?? readText(getLocalExpiringStore(), key) ?? null;
 }

@@ -63,7 +63,7 @@ export class UserPrefs {
   }
 }
 
-/** Returns undefined if the value is missing or can't be decoded. */
+/** Decodes a value of the cookie. Returns undefined if it is missing or can't be decoded. */
 function decodeValue(text: string | undefined): string | undefined {
   try {
     return text && decodeURIComponent(text);
@@ -76,12 +76,15 @@ function assertWordKey(key: string): void {
   if (!/^\w+$/.test(key)) throw new Error(`ExpectedRegexMismatch: ${key}`);
 }
 
-/** Throws for keys of flag words. These contain many on/off preferences, and have their own functions below. */
+/**
+ * Throws if the key belongs to a flag word, a number that contains many on/off preferences. Flag words have their own
+ * functions below.
+ */
 function assertNotFlagKey(key: string): void {
   if (FLAG_KEY.test(key)) throw new Error(`ExpectedRegexMatch: ${key}`);
 }
 
-/** Returns null if the word is missing or isn't a hexadecimal number. */
+/** Returns the flag word as a number. Null if it is missing or isn't hexadecimal. */
 export function getPrefsFlagWord(key: string): number | null {
   const text = getPreferences()[key];
   return text && /^[\da-f]+$/i.test(text) ? Number.parseInt(text, 16) : null;

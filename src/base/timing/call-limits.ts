@@ -2,7 +2,10 @@ import { Disposable } from '../events/disposable';
 import { nowMs } from '../page/page-clock';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from './timers';
 
-/** Runs an action at most once per interval: for the first call at once, for the latest of the others at the end. */
+/**
+ * Runs an action at most once per interval. The first call runs at once. Of the other calls in that interval, only the
+ * latest one runs, at the interval's end.
+ */
 export class Throttle<Args extends unknown[] = []> extends Disposable {
   private handle: TimerHandle = 0;
   private pending = false;
@@ -45,7 +48,8 @@ export class Throttle<Args extends unknown[] = []> extends Disposable {
   }
 
   private perform(): void {
-    // The timer starts first: if the action calls `fire` again, that call waits for the interval's end.
+    // Starts the timer before the action: if the action calls `fire` again, that call has to wait for the interval's
+    // end.
     this.handle = setGuardedTimeout(() => {
       this.handle = 0;
       if (this.pending && !this.pauseCount) this.performPending();
@@ -59,7 +63,9 @@ export class Throttle<Args extends unknown[] = []> extends Disposable {
   }
 }
 
-/** Runs an action `delay` milliseconds after the last of several calls, with that call's arguments. */
+/**
+ * Runs an action only once for several calls: `delay` milliseconds after the last one, with the arguments of that call.
+ */
 export class Debouncer<Args extends unknown[] = []> extends Disposable {
   private handle: TimerHandle = 0;
   private dueTime = 0;
@@ -78,7 +84,8 @@ export class Debouncer<Args extends unknown[] = []> extends Disposable {
   fire(...args: Args): void {
     this.latest = args;
     this.dueTime = nowMs() + this.delay;
-    // A running timer isn't replaced, as there may be many calls. When it ends, it starts again for the remaining time.
+    // Leaves a running timer as it is, because there may be many calls. When the timer ends, it starts again for the
+    // remaining time.
     if (!this.handle) this.startTimer(this.delay);
   }
 

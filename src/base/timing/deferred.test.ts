@@ -19,7 +19,8 @@ test('an error goes to the next error callback, whose value clears it', () => {
   const deferred = new Deferred();
   const received = vi.fn();
   deferred.callback();
-  // Nobody takes the error yet: without the error callback below it would reach the page in the next task.
+  // This error has no error callback yet. Without the one that is added below, it would reach the page in the next
+  // task.
   deferred.addDeferredCallback(() => {
     throw new Error('broken');
   });

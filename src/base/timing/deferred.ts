@@ -11,8 +11,8 @@ interface ChainEntry {
 export class DeferredAlreadyFiredError extends Error {}
 
 /**
- * A later result that passes through a chain of callbacks, each of which may replace it. Only for modules outside this
- * repository: all other code uses promises.
+ * A result that arrives later, and passes through a chain of callbacks. Each of them may replace the result. Only for
+ * modules outside this repository: all other code uses promises.
  */
 export class Deferred {
   private readonly chain: ChainEntry[] = [];
@@ -99,7 +99,10 @@ export class Deferred {
     return this.chain.some((entry) => entry.errorCallback);
   }
 
-  /** Throws the error in the next task, for the page's error handling, unless an error callback is added before. */
+  /**
+   * Throws the error in the next task, so that the page's error handling gets it. If an error callback is added before
+   * that, the error isn't thrown.
+   */
   private rethrowLater(error: unknown): void {
     this.rethrowTimer = window.setTimeout(() => {
       this.rethrowTimer = 0;

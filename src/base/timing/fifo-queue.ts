@@ -1,4 +1,7 @@
-/** First in, first out. New items go into one list. The other is reversed, so that removing the oldest item is fast. */
+/**
+ * A queue: the oldest item is removed first. New items go into one list. The other list is reversed, so that removing
+ * the oldest item is fast.
+ */
 export class FifoQueue<Item> {
   private incoming: Item[] = [];
   private outgoing: Item[] = [];
@@ -46,7 +49,7 @@ export class FifoQueue<Item> {
     return incomingIndex >= 0;
   }
 
-  /** All items, oldest first. */
+  /** Returns all items, oldest first. */
   getItems(): Item[] {
     return this.outgoing.slice().reverse().concat(this.incoming);
   }

@@ -9,7 +9,7 @@ interface GlobalScheduler {
   clearPriorityThreshold?(): void;
 }
 
-/** Priority that the page's jobs need while a playback starts. All others wait. */
+/** While a playback starts, the page's scheduler runs only jobs with this priority or a higher one. */
 export const PLAYBACK_PRIORITY = 4;
 
 function getGlobalScheduler(): GlobalScheduler | undefined {
@@ -20,7 +20,10 @@ export function hasGlobalScheduler(): boolean {
   return Boolean(getGlobalScheduler());
 }
 
-/** Returns the job's id. If the page has no scheduler, a job without `delay` runs at once, and its id is NaN. */
+/**
+ * Schedules a job, and returns its id. If the page has no scheduler, a job without `delay` runs at once, and its id is
+ * NaN.
+ */
 export function addScheduledJob(job: () => void, priority: number, delay?: number): number {
   const wait = typeof delay === 'number' && !Number.isNaN(delay) ? delay : undefined;
   const scheduler = getGlobalScheduler();

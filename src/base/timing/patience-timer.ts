@@ -2,7 +2,10 @@ import { wrapWithErrorLogging } from '../logging/error-log';
 import { startPatience } from '../net/patience';
 import { OneShotTimer } from './timers';
 
-/** Timer for giving something up. Time in which phones stop the page in the background hardly counts. */
+/**
+ * A timer for the time after which the player gives something up. Phones stop pages in the background: that time hardly
+ * counts.
+ */
 export class PatienceTimer extends OneShotTimer {
   private endPatience: (() => void) | undefined;
 

@@ -3,11 +3,11 @@ interface HeapNode<Value> {
   value: Value;
 }
 
-/** Returns its values by priority, the smallest first. Implemented as a binary heap. */
+/** A queue whose values are removed by priority, the smallest number first. Implemented as a binary heap. */
 export class PriorityQueue<Value> {
   private readonly nodes: HeapNode<Value>[] = [];
 
-  /** `source`: another queue to copy, or an object with priorities as keys. */
+  /** `source` is another queue to copy, or an object with a value for each priority. */
   constructor(source?: PriorityQueue<Value> | Record<number, Value>) {
     if (source instanceof PriorityQueue) this.nodes = source.nodes.slice();
     else if (source) for (const key of Object.keys(source)) this.insert(Number(key), source[Number(key)]);

@@ -2,7 +2,10 @@ import { wrapWithErrorLogging } from '../logging/error-log';
 import { nowMs } from '../page/page-clock';
 import { OneShotTimer, setGuardedTimeout } from './timers';
 
-/** Runs the callback in a task of its own. Browsers run the timers of hidden pages once a second, but deliver messages at once. */
+/**
+ * Runs the callback in a task of its own. In a hidden page, a message starts that task: browsers run the timers of
+ * hidden pages only once a second, but deliver messages at once.
+ */
 export function runInTask(callback: () => void): void {
   if (!document.hidden) {
     setGuardedTimeout(callback, 0);
@@ -16,7 +19,10 @@ export function runInTask(callback: () => void): void {
   port2.postMessage(0);
 }
 
-/** A timer that is on time in hidden pages, too. It keeps them busy until then: for a few milliseconds only. */
+/**
+ * A timer that is on time even in hidden pages. It keeps such a page busy until it fires, so use it only for a few
+ * milliseconds.
+ */
 export class PromptTimer extends OneShotTimer {
   private end = 0;
 

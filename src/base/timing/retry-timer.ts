@@ -3,7 +3,7 @@ import { OneShotTimer } from './timers';
 const FIRST_WAIT = 5000;
 const LONGEST_WAIT = 120_000;
 
-/** Timer for repeating a failed request. If the browser comes back online, it fires at once. */
+/** A timer for repeating a failed request. When the browser comes back online, the timer fires at once. */
 export class RetryTimer extends OneShotTimer {
   /** Number of failures in a row. */
   failureCount = 0;
@@ -22,7 +22,7 @@ export class RetryTimer extends OneShotTimer {
   /** Starts the timer. The delay doubles with each failure in a row, up to two minutes. */
   startAfterFailure(): void {
     const wait = Math.min(FIRST_WAIT * 2 ** this.failureCount++, LONGEST_WAIT);
-    // Random, because the same failure may have hit many players at once.
+    // Shortens the delay at random, because the same failure may have hit many players at once.
     this.start(wait * (1 - Math.random() / 2));
   }
 

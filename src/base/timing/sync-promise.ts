@@ -1,14 +1,17 @@
 const isThenable = <T>(value: unknown): value is PromiseLike<T> =>
   typeof (value as PromiseLike<T> | undefined)?.then === 'function';
 
-/** Like a promise, but created with its result, so that callbacks run at once. */
+/** Like a promise, but it has its result from the start. So its callbacks run at once, not in a later task. */
 export class SyncPromise<T> implements PromiseLike<T> {
   constructor(
     private readonly isRejected: boolean,
     private readonly value: unknown,
   ) {}
 
-  /** Unlike with a real promise, a handled rejection stays a rejection, with the handler's result as its reason. */
+  /**
+   * Calls back at once with the result. Unlike with a real promise, a handled rejection stays a rejection, with the
+   * handler's result as its reason.
+   */
   // biome-ignore lint/suspicious/noThenProperty: platform promises take it as one of theirs.
   then<Resolved = T, Rejected = never>(
     onResolved?: ((value: T) => Resolved | PromiseLike<Resolved>) | null,

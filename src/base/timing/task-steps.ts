@@ -17,7 +17,7 @@ export class TaskSteps extends Disposable {
 
   private run(): void {
     try {
-      // A hidden page runs all steps at once: nobody uses it, and each timer would take a second.
+      // In a hidden page, runs all steps at once: nobody uses the page, and each timer would take a second.
       do this.steps[this.position++]();
       while (document.hidden && this.hasMore());
     } catch (error) {

@@ -5,7 +5,7 @@ import { pageWindow } from '../page/page-globals';
 /** Handle of a browser's timer, which is always a number. */
 export type TimerHandle = number;
 
-/** Longest delay of a timer. With a longer one, browsers fire it at once. */
+/** Longest possible delay of a timer, in milliseconds. If the delay is longer, browsers fire the timer at once. */
 export const MAX_TIMER_DELAY = 0x7fffffff;
 
 export function setGuardedTimeout(callback: () => void, delay?: number): TimerHandle {
@@ -19,7 +19,8 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
 /** Passes a listener's error to the page's error handling, without interrupting the code that called the listener. */
 export function throwLater(error: unknown): void {
   setGuardedTimeout(() => {
-    // If a script from another site throws, browsers hide the error's details from the page. `reportError` keeps them.
+    // Uses `reportError` if possible. If a script from another site throws, browsers hide the error's details from the
+    // page, but `reportError` keeps them.
     if (window.reportError && !pageWindow.zverr) window.reportError(error);
     else throw error;
   }, 0);
@@ -58,12 +59,12 @@ export class OneShotTimer<Context = unknown> extends Disposable {
     return this.handle !== 0;
   }
 
-  /** Does nothing if the timer is already running. */
+  /** Starts the timer. Does nothing if it is already running. */
   startTimerIfIdle(delay?: number): void {
     if (!this.isActive()) this.start(delay);
   }
 
-  /** Calls back at once, whether or not the timer is running. */
+  /** Calls back at once, even if the timer isn't running, and stops the timer. */
   fireTimerNow(): void {
     this.stop();
     this.run();

@@ -4,8 +4,8 @@ export const STOP_ITERATION = /* @__PURE__ */ new Error('StopIteration');
 type Walkable<Item> = ArrayLike<Item> | Iterable<Item> | Iterator<Item>;
 
 /**
- * Calls back with (element, index, list) for lists, with (element, undefined, iterator) for anything else. Only for modules
- * outside this repository.
+ * Calls back for each element. The arguments are (element, index, list) for lists, and (element, undefined, iterator)
+ * for anything else. Only for modules outside this repository.
  */
 export function forEachIterable<Item>(
   iterable: Walkable<Item>,

@@ -6,13 +6,16 @@ export enum PlayerTypes {
   Remote = 3,
   /** The main video from another camera. */
   Camera = 4,
-  /** Something shown before a video that is neither part of it nor an ad, such as the page of an interactive video. */
+  /**
+   * Something that is shown before a video, but is neither part of it nor an ad, such as the page of an interactive
+   * video.
+   */
   Interstitial = 5,
 }
 
 /** The states of the whole player. */
 export enum AppStates {
-  /** A video is being loaded or cued. */
+  /** A video is being loaded, to be played at once or later. */
   Loading = 1,
   /** The main video waits until the viewer or the host starts it. */
   Cued = 2,
@@ -21,7 +24,7 @@ export enum AppStates {
   Remote = 6,
 }
 
-/** Whether the next video starts by itself. `Paused`: only this time it doesn't. */
+/** Whether the next video starts by itself. `Paused` means that only the next one doesn't. */
 export enum AutonavStates {
   Off = 1,
   On = 2,

@@ -35,8 +35,8 @@ const BIG_MARGIN = 24;
 const MINIMUM_WIDTH = 100;
 
 /**
- * The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. The frame adds their
- * contents step by step: left controls, times, right controls.
+ * The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. `DesktopChrome` adds
+ * the buttons and times in several short steps.
  */
 export class ControlBar extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
@@ -53,7 +53,7 @@ export class ControlBar extends PlayerElement {
   private refresh!: ProgressRefresh;
 
   private playerSize!: Size;
-  /** Margin, width and mode of the last layout. */
+  /** Margin, width and mode of the last layout. While they stay the same, the bar isn't laid out anew. */
   private layoutKey = '';
 
   constructor(private readonly host: ControlsHost) {
@@ -88,7 +88,10 @@ export class ControlBar extends PlayerElement {
     return this.host.addToLayer(Layer.BottomBar, gradient);
   }
 
-  /** Adds the pictures shown during a drag. They move up when the progress bar gets higher. */
+  /**
+   * Adds the preview pictures that are shown while the viewer drags the play head. They move up when the progress bar
+   * gets higher.
+   */
   private addPreviews(): void {
     this.host.menus.whenReady((module) => {
       const filmstrip = module.addPreviews(this.host);
@@ -105,7 +108,7 @@ export class ControlBar extends PlayerElement {
     if (!config.usesMediaVolume) this.muteButton = this.add(leftGroup, new MuteButton(host));
   }
 
-  /** Adds the volume slider and the times. From then on, times and progress bar follow playback. */
+  /** Adds the volume slider and the times. From then on, the times and the progress bar are redrawn during playback. */
   addTimes(): void {
     const { api, host, playerEvents } = this;
     const timeDisplay = this.addSliderAndTimes();
@@ -122,7 +125,7 @@ export class ControlBar extends PlayerElement {
     this.layout();
   }
 
-  /** The slider and the times share the room that the buttons leave. */
+  /** Puts the volume slider and the times into one box, because they share the room that the buttons leave. */
   private addSliderAndTimes(): TimeDisplay {
     const { config, host, leftGroup, muteButton } = this;
     const box = leftGroup.appendChild(document.createElement('div'));
@@ -131,7 +134,10 @@ export class ControlBar extends PlayerElement {
     return this.add(box, new TimeDisplay(host));
   }
 
-  /** The slider opens when the pointer enters the mute button, and closes when it leaves the whole left group. */
+  /**
+   * Adds the volume slider. It opens when the pointer enters the mute button, and closes when the pointer leaves the
+   * whole left group.
+   */
   private addVolumePanel(box: HTMLElement, muteButton: HTMLElement): void {
     const panel = this.add(box, new VolumePanel(this.host, this.element));
     const opener = this.registerDisposable(new DragTracker(muteButton));
@@ -156,12 +162,12 @@ export class ControlBar extends PlayerElement {
     this.add(rightGroup, new FullscreenButton(host));
   }
 
-  /** Videos of this kind set the bar's background colour. */
+  /** Returns true for a kind of video that sets the bar's background colour and has a bar without margins. */
   private isDni(): boolean {
     return Boolean(this.api.getVideoData()?.isDni);
   }
 
-  /** In pixels, to the left and to the right of the bar. */
+  /** Returns the free space to the left and to the right of the bar, in pixels. */
   getControlBarMargin(): number {
     if (this.isDni()) return 0;
     return this.host.isBigMode() ? BIG_MARGIN : MARGIN;
@@ -194,7 +200,9 @@ export class ControlBar extends PlayerElement {
     for (const fade of this.fades) fade.stop();
   }
 
-  /** Before the video has started, the bar can't be shown, because there is nothing to control. */
+  /**
+   * Shows or hides the bar. Before the video has started, the bar stays hidden, because there is nothing to control.
+   */
   setControlBarHidden(hidden: boolean): void {
     if (!hidden && getPresentingPlayerState(this.api).isNotStarted()) return;
     const wasVisible = this.visible;

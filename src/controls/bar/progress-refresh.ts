@@ -10,22 +10,21 @@ import type { ProgressBar } from '../progress/progress-bar';
 import type { TimeDisplay } from './time-display';
 
 /**
- * About the time between two "progresssync" events. If the play head needs longer for half a pixel, drawing at these
- * events is enough.
+ * The player fires "progresssync" about this often. If the play head needs longer than this to move by half a pixel,
+ * the bar is drawn only at these events, not in each frame.
  */
 const SLOW_MOVE_MS = 300;
 const HIDDEN_INTERVAL_MS = 5000;
 /**
- * After a drawing that took n milliseconds, the next one waits for n² times this number. So a fast processor draws each
- * frame, a slow one only as often as the player reports. The browser's part of the work isn't measured, but takes three
- * times as long.
+ * After a drawing that took n milliseconds, the next one waits for n² times this number of milliseconds. So a fast
+ * processor draws each frame, and a slow one draws less often.
  */
 const DRAWING_COST = 40;
 
 /** Redraws the times and the progress bar only as often as the viewer can see a difference. */
 export class ProgressRefresh extends Disposable {
   private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(() => this.drawMovement()));
-  /** Runs until the play head has moved by half a pixel. */
+  /** After a drawing, waits until the play head has moved by half a pixel. */
   private readonly moveTimer = this.registerDisposable(new OneShotTimer(() => this.frameTimer.start()));
   /** Redraws hidden controls every few seconds, for screen readers. */
   private readonly hiddenRefresh = this.registerDisposable(new Throttle(() => this.refresh(), HIDDEN_INTERVAL_MS));
@@ -43,11 +42,12 @@ export class ProgressRefresh extends Disposable {
   }
 
   /**
-   * Redraws everything, and starts or stops the drawing in each frame. Also called after a change of the bar's width.
+   * Redraws the times and the progress bar, and starts or stops drawing them in each frame. Must also be called when
+   * the bar's width has changed.
    */
   update(): void {
     const isShown = this.areControlsShown();
-    // Called before the rest, because this reads the video's length, on which `isMovementVisible` depends.
+    // `refresh` must come first, because it updates the video's length, which `isMovementVisible` uses.
     if (isShown) this.refresh();
     const usesFrames = isShown && this.isMovementVisible();
     if (!usesFrames) {
@@ -85,7 +85,7 @@ export class ProgressRefresh extends Disposable {
     return this.getMoveTime() < SLOW_MOVE_MS;
   }
 
-  /** Milliseconds that the play head needs for half a pixel. */
+  /** Returns how many milliseconds the play head needs to move by half a pixel. */
   private getMoveTime(): number {
     const { range, width } = this.progressBar;
     const seconds = range.getLength() / this.host.api.getPlaybackRate();

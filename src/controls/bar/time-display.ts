@@ -8,12 +8,12 @@ import { minimumWidths } from '../buttons/minimum-widths';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
 
-/** The position and the length of the video. A live stream has a badge instead. */
+/** Shows the position and the length of the video, or a "live" badge for a live stream. */
 export class TimeDisplay extends PlayerElement {
   private readonly liveBadge: LiveBadge;
   private isLive = false;
   private playerWidth: number;
-  /** The texts that are shown, so that only changes are drawn. */
+  /** The texts that are shown now. The page is only changed if a new text differs. */
   private currentText = '';
   private durationText = '';
 
@@ -67,7 +67,7 @@ export class TimeDisplay extends PlayerElement {
   }
 }
 
-/** Shows whether a live stream plays at its head. If not, a click seeks there. */
+/** Shows whether a live stream plays at its newest moment. If not, a click seeks there. */
 class LiveBadge extends ControlButton {
   private isAtHead: boolean | null = null;
 

@@ -2,8 +2,8 @@ import { Disposable } from '../../base/events/disposable';
 import { passFocusOn } from '../../ui/focus-passing';
 
 /**
- * Keeps the keyboard's focus away from buttons that have no room. These are in a second line, which the row cuts off:
- * if one got the focus, the browser would scroll it into view and the first line away.
+ * Keeps the keyboard's focus away from buttons that have no room. Such buttons wrap into a second line, which the row
+ * cuts off: if one of them got the focus, the browser would scroll to it, and the first line would disappear.
  */
 export class UnseenButtons extends Disposable {
   constructor(row: HTMLElement) {
@@ -11,7 +11,8 @@ export class UnseenButtons extends Disposable {
     if (!('IntersectionObserver' in window)) return;
     // Without the margin, the second line touches the visible area and counts as visible.
     const observer = new IntersectionObserver(hideUnseen, { root: row, rootMargin: '-1px' });
-    // When the row appears, the browser doesn't report buttons that start in the second line. So all are observed anew.
+    // When the row appears, the browser doesn't report buttons that start in the second line. So all buttons are
+    // observed anew.
     const rowObserver = new IntersectionObserver(() => {
       observer.disconnect();
       for (const button of Array.from(row.querySelectorAll(':scope > .zvp-button'))) observer.observe(button);
@@ -29,7 +30,7 @@ function hideUnseen(entries: readonly IntersectionObserverEntry[]): void {
     const { style } = target as HTMLElement;
     const isShown = boundingClientRect.width > 0;
     if (isShown && !isIntersecting) passFocusOn(target);
-    // Hidden buttons (`display: none`) count as unseen, too: they may appear in the second line.
+    // Buttons with `display: none` count as unseen, too: when they appear, they may be in the second line.
     const isUnseen = !isIntersecting && (isShown || style.display === 'none');
     style.visibility = isUnseen ? 'hidden' : '';
   }

@@ -15,7 +15,10 @@ export function hasButtonLabels({ useNewInfoBar, experiments }: PlayerConfig, pl
 
 export interface ButtonOptions {
   readonly hasTooltip?: boolean;
-  /** The button is hidden in narrower players. All these widths are listed in `minimumWidths`. */
+  /**
+   * The button is hidden if the player is narrower than this, in pixels. All these widths are listed in
+   * `minimumWidths`.
+   */
   readonly minimumWidth?: number;
 }
 
@@ -45,7 +48,7 @@ export class ControlButton extends PlayerElement {
     });
   }
 
-  /** A button that is wanted but has no room appears as soon as the player is wide enough. */
+  /** Shows or hides the button. If it has no room now, it appears as soon as the player is wide enough. */
   override setComponentVisible(isWanted: boolean): void {
     this.isWanted = isWanted;
     super.setComponentVisible(isWanted && this.hasRoom);

@@ -25,7 +25,7 @@ function makeButton(args = {}): void {
   document.body.replaceChildren(element, button.element);
 }
 
-/** Mocks the older name, too, which browsers still have. */
+/** Makes the browser allow or forbid fullscreen. Browsers have this property under two names, so both are mocked. */
 function allowFullscreen(allowed: boolean): void {
   for (const name of ['fullscreenEnabled', 'webkitFullscreenEnabled']) {
     vi.spyOn(document, name as 'fullscreenEnabled', 'get').mockReturnValue(allowed);
@@ -54,7 +54,7 @@ test('a refusal by the browser says so, and the button keeps a name', () => {
   application.rootView.element.dispatchEvent(new Event('fullscreenerror'));
   expect(getNotices().map((popup) => popup.textContent)).toEqual(['Full screen is unavailable. Learn More']);
   expect([button.element.title, button.element.getAttribute('aria-label')]).toEqual(['', 'Full screen']);
-  // The next try succeeds.
+  // Entering fullscreen succeeds now, so the notice disappears.
   vi.spyOn(document, 'fullscreenElement', 'get').mockReturnValue(application.rootView.element);
   application.rootView.element.dispatchEvent(new Event('fullscreenchange'));
   expect(getNotices()).toEqual([]);

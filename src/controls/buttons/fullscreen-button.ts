@@ -23,7 +23,7 @@ const FILLED_SHARE = 0.9;
 
 /** Enters and leaves fullscreen. If that fails, a notice says why. */
 export class FullscreenButton extends ControlButton {
-  /** Created at the first failure. */
+  /** Says why fullscreen failed. Null until the first failure. */
   private notice: NoticePopup | null = null;
   private readonly checkTimer = this.registerDisposable(new OneShotTimer(this.checkScreenFill, CHECK_DELAY_MS, this));
 
@@ -57,7 +57,7 @@ export class FullscreenButton extends ControlButton {
   }
 
   private showMode(isFullscreen: boolean): void {
-    // The player gets the focus, because the viewer's next key press isn't meant for this button.
+    // Moves the focus from this button to the player, so that the next key press controls the video.
     if (isFullscreen && this.element === document.activeElement) this.api.getRootNode().focus();
     this.updateValue('icon', isFullscreen ? makeExitFullscreenIcon() : makeFullscreenIcon());
     this.showName();
@@ -75,7 +75,7 @@ export class FullscreenButton extends ControlButton {
   }
 
   private onBrowserChange(): void {
-    // The notice may still be open after an earlier try.
+    // Hides the notice of an earlier failure, which may still be open.
     this.notice?.hide();
     if (getFullscreenElement() === this.api.getRootNode()) this.checkTimer.start();
     else this.checkTimer.stop();
@@ -85,7 +85,8 @@ export class FullscreenButton extends ControlButton {
     const { screen, outerWidth, outerHeight, innerWidth, innerHeight } = window;
     if (!screen || !outerWidth || !outerHeight) return;
     const [shorter, longer] = sort(Math.max(outerWidth, innerWidth), Math.max(outerHeight, innerHeight));
-    // The sides are sorted by length, because some screens report those of the other orientation.
+    // Compares the shorter sides and the longer sides, because some screens report width and height swapped after a
+    // rotation.
     const [screenShorter, screenLonger] = sort(screen.width, screen.height);
     if (shorter < FILLED_SHARE * screenShorter && longer < FILLED_SHARE * screenLonger) this.showNotice();
   }

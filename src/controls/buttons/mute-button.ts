@@ -15,7 +15,7 @@ const MUTE_BUTTON_TYPE = 28662;
 /** Shows the volume, and mutes the sound. On devices where pages can't do that, a click opens a notice. */
 export class MuteButton extends LoggedButton {
   private readonly icon = areIconsSprites() ? null : this.registerDisposable(new VolumeIcon());
-  /** Null if the player can mute the sound. */
+  /** Says that the page can't mute the sound on this device. Null if it can. */
   private readonly notice: NoticePopup | null;
 
   constructor(host: ControlsHost) {

@@ -16,7 +16,10 @@ import { handleVideoLinkClick, type LinkClick } from '../link-clicks';
 import { ControlButton } from './control-button';
 import { minimumWidths } from './minimum-widths';
 
-/** Seconds after which "previous" first goes back to the start of the video. */
+/**
+ * If playback is at least this many seconds into the video, "previous" seeks to the start instead of opening the
+ * previous video.
+ */
 const RESTART_AFTER = 3;
 
 /** What the button shows about the video that it opens. */
@@ -28,7 +31,10 @@ interface Destination {
   preview?: string;
 }
 
-/** Moves through a playlist, the queue of a second screen, or on to the first suggestion. */
+/**
+ * The "next" or "previous" button. Moves through a playlist or the queue of a second screen. Without these, "next"
+ * opens the first suggested video.
+ */
 export class NextPreviousButton extends ControlButton {
   private playlist: Playlist | null = null;
   private shuffleKey = 0;
@@ -99,7 +105,10 @@ export class NextPreviousButton extends ControlButton {
     return this.isNext && this.api.getPresentingPlayerType() === PlayerTypes.Interstitial;
   }
 
-  /** In a playlist this is always true, because the first video follows the last one. */
+  /**
+   * Returns whether there is a video to open. In a playlist there always is, because the first video follows the last
+   * one.
+   */
   private canMove(): boolean {
     const { api, isNext } = this;
     const { remote } = getModuleManager(api).slots;
@@ -155,16 +164,16 @@ export class NextPreviousButton extends ControlButton {
     const { api } = this;
     if (this.hasLink && !handleVideoLinkClick(event, api)) return;
     event.preventDefault();
-    // The player opens the next video once the playlist is loaded.
+    // Marks the button as busy: the player opens the video only when the playlist has loaded.
     if (this.playlist?.loaded === false) this.element.setAttribute('aria-busy', 'true');
-    // `true` makes the list go round, even if it doesn't do so by itself.
+    // With `true`, the last video of a playlist is followed by the first one, even if the playlist isn't set to repeat.
     if (this.isAtInterstitial()) api.raiseInternalEvent('zvoprerollinternstitialnext');
     else if (this.isNext) api.nextVideo(true);
     else if (this.restarts) api.seekTo(0);
     else api.previousVideo(true);
   }
 
-  /** Without an `href`, the browser fires no click when a key is pressed on the link. */
+  /** Makes Enter and Space work while the link has no `href`: the browser then fires no click for these keys. */
   private onKeyDown(event: KeyboardEvent): void {
     if (this.hasLink || (event.keyCode !== KeyCode.Enter && event.keyCode !== KeyCode.Space)) return;
     event.preventDefault();

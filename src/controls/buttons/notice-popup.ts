@@ -6,7 +6,10 @@ import { PopupMenu } from '../popup-menu';
 
 const FADE_MS = 100;
 
-/** A popup that says why its button doesn't work here. `message` marks which of its words link to `helpUrl`. */
+/**
+ * A popup that says why a button doesn't work in this browser or page. In `message`, marks show which words link to
+ * `helpUrl`.
+ */
 export class NoticePopup extends PopupMenu {
   constructor(host: ControlsHost, message: string, helpUrl: string, role?: 'alert') {
     super(

@@ -15,7 +15,10 @@ const actions = {
   play: { message: 'ZVP_PLAY', makeIcon: makePlayIcon },
   pause: { message: 'ZVP_PAUSE', makeIcon: makePauseIcon },
   replay: { message: 'ZVP_REPLAY', makeIcon: makeReplayIcon },
-  /** For a live stream in which the viewer can't seek: after a pause, it doesn't continue at the same place. */
+  /**
+   * Replaces "pause" for live streams in which the viewer can't seek: such a stream can't continue where it was
+   * stopped.
+   */
   stop: { message: 'ZVP_STOP', makeIcon: makeStopIcon },
 };
 type Action = keyof typeof actions;
@@ -59,14 +62,15 @@ export class PlayButton extends ControlButton {
   }
 
   /**
-   * True during a drag of the play head and a moment after it. Playback pauses meanwhile, but the icon mustn't change.
+   * True while the viewer drags the play head, and for a moment after it. The drag pauses playback, but the icon
+   * mustn't change.
    */
   private isDragging(state: PlayerState): boolean {
     if (state.hasStateFlag(StateFlag.SeekPending)) this.dragTimer.start();
     return this.dragTimer.isActive();
   }
 
-  /** Only "replay" needs a tooltip: the other icons are known to everybody. */
+  /** Shows the action's icon. Only "replay" has a tooltip, because everybody knows the other icons. */
   private showAction(action: Action): void {
     const { message, makeIcon } = actions[action];
     const text = getMessage(message);

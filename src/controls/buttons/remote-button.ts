@@ -30,10 +30,11 @@ export class RemoteButton extends LateButton {
   private refresh(): void {
     const { api } = this;
     const receivers = api.getOption('remote', 'receivers');
-    // The first receiver is this device.
+    // The first entry is this device, so other screens exist only if the list has more than one.
     const hasScreens = Array.isArray(receivers) && receivers.length > 1;
     const isCasting = hasScreens && Boolean(api.getOption('remote', 'casting'));
-    // While another screen plays, the button is shown at any width, because nothing else leads back to this device.
+    // While the video plays on another screen, the button is shown at any width: the viewer needs it to return to this
+    // device.
     this.setWanted(isCasting || (hasScreens && api.getPlayerSize().width >= minimumWidths.remoteButton));
     if (isCasting === this.isCasting) return;
     this.isCasting = isCasting;
@@ -44,7 +45,7 @@ export class RemoteButton extends LateButton {
   private onClick(): void {
     const { api, host } = this;
     if (api.getOption('remote', 'quickCast')) {
-      // The browser's own list of screens is the only choice, so it opens at once.
+      // Opens the browser's own list of screens at once, because the player has no other screens to offer.
       api.setOption('remote', 'quickCast', true);
     } else {
       host.menus.use(this.element, ({ settings }) => this.toggleScreens(settings));

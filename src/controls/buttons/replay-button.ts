@@ -5,7 +5,7 @@ import { makeReplayIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
 
-/** Shown at the end of a video that has the browser's own controls. */
+/** Plays the video again. Shown at the end of a video if the player uses the browser's own controls. */
 export class ReplayButton extends ControlButton {
   constructor(host: ControlsHost) {
     super(host, {

@@ -3,14 +3,17 @@ import { generateElementId, UiComponent, type UiTemplate } from '../../ui/ui-com
 import { FAR_WAVE, FLAT_FAR_WAVE, NEAR_WAVE, SLASH, SPEAKER } from '../../ui/volume-shapes';
 
 const ANIMATION_MS = 250;
-/** How far the masks move to the right and down, in the icon's units. */
+/** While the slash appears, the masks move this far to the right and down, in the icon's units. */
 const MASK_PATH = 20;
 
 const MOVER = 'zvp-svg-volume-animation-mover';
 const SPEAKER_PATH = 'zvp-svg-volume-animation-speaker';
 const SLASH_PATH = 'zvp-svg-volume-animation-hider';
 
-/** The first mask cuts a gap for the slash into the speaker. The second mask uncovers the slash at the same time. */
+/**
+ * Draws the speaker and the slash that crosses it out. The first mask cuts a gap for the slash into the speaker. The
+ * second mask uncovers the slash at the same time.
+ */
 function makeTemplate(): UiTemplate {
   const speakerMask = generateElementId();
   const slashMask = generateElementId();
@@ -27,7 +30,7 @@ function makeTemplate(): UiTemplate {
             children: [
               { tag: 'path', attributes: { d: 'M0 2.2V36H33.8Z' } },
               { tag: 'path', attributes: { d: 'M2.2 0H36V33.8Z' } },
-              // Fills the gap until it moves away.
+              // Covers the gap while the sound is on. Moves away when the slash appears.
               { tag: 'path', class: MOVER, attributes: { d: 'M4 0V8L27 31V23Z' } },
             ],
           },
@@ -64,7 +67,7 @@ export class VolumeIcon extends UiComponent {
     super(makeTemplate());
   }
 
-  /** `level` goes from 0 to 1. */
+  /** Shows the volume, which goes from 0 to 1. */
   showLevel(level: number): void {
     this.wave.moveTo(level === 0 || level > 0.5 ? 1 : 0);
     this.slash.moveTo(level === 0 ? 1 : 0);

@@ -19,7 +19,10 @@ const BIG_SCALE = 1.5;
 const KEY_STEP = 5;
 const WHEEL_STEP = 10;
 
-/** The slider is open while one of these is true. In touch mode, the style sheet shows it whenever there is room. */
+/**
+ * The reasons to show the slider: it is open while at least one of these is true. In touch mode, the style sheet shows
+ * it whenever there is room.
+ */
 interface Reasons {
   hovered: boolean;
   dragging: boolean;
@@ -32,15 +35,15 @@ export class VolumePanel extends PlayerElement {
   private volume = 100;
   private volumeBeforeDrag = 100;
   private scale = 1;
-  /** Page coordinate. Measured once per drag. */
+  /** The slider's left edge, in pixels from the left edge of the page. Measured when a drag starts. */
   private sliderLeft = 0;
   private readonly reasons: Reasons = { hovered: false, dragging: false, focused: false };
-  /** Set while the slider is open. */
+  /** The listener for the mouse wheel, which changes the volume. Set while the slider is open. */
   private wheelRecord: DomListenerRecord | null = null;
   private readonly slider = this.namedElements['zvp-volume-slider'];
   private readonly handle = this.namedElements['zvp-volume-slider-handle'];
 
-  /** `bar` gets the class that opens the slider, so that other controls can make room. */
+  /** `bar` is the whole control bar. It gets the class that opens the slider, so that other controls can make room. */
   constructor(
     private readonly host: ControlsHost,
     private readonly bar: Element,
@@ -117,7 +120,10 @@ export class VolumePanel extends PlayerElement {
     this.api.setVolume((100 * (x - this.sliderLeft)) / (SLIDER_WIDTH * this.scale));
   }
 
-  /** A drag down to 0 mutes the sound. The previous volume is kept for the next click on the mute button. */
+  /**
+   * A drag down to 0 mutes the sound, but restores the volume from before the drag: the next click on the mute button
+   * returns to it.
+   */
   private endDrag(): void {
     this.setReasons({ dragging: false });
     // The player gets the focus, so that the arrow keys seek again.

@@ -29,12 +29,18 @@ interface Reply {
   error_message?: unknown;
 }
 
-/** Adds the video to the viewer's list, or removes it. Viewers who aren't signed in must do that first. */
+/**
+ * Adds the video to the viewer's "watch later" list, or removes it from there. Asks viewers who aren't signed in to
+ * sign in first.
+ */
 export class WatchLaterButton extends LoggedButton {
   private state: State | null = null;
   /** True if the viewer has added the video to the list. */
   private isAdded = false;
-  /** The video of the current request. Null if there is none, or if another video has been opened since. */
+  /**
+   * The id of the video for which a request is running. Null if there is none, or if another video has been opened
+   * since.
+   */
   private pendingVideoId: string | null = null;
   private readonly config = getPlayerConfig(this.api);
 
@@ -75,7 +81,7 @@ export class WatchLaterButton extends LoggedButton {
     this.showState('ready');
   }
 
-  /** Sends the request that was waiting for the viewer to sign in, which has reloaded the page. */
+  /** Sends the request of a viewer who had to sign in first. After the sign-in, the page was reloaded. */
   private resumeRequest(): void {
     const videoId = this.config.isEmbed && getWatchLaterPending()?.videoId;
     if (!videoId) return;
@@ -153,7 +159,10 @@ export class WatchLaterButton extends LoggedButton {
   }
 }
 
-/** Returns the service's error message, or ''. A successful response may contain one, too. */
+/**
+ * Returns the service's error message, or '' if there is none. Even a response with a success status may contain an
+ * error.
+ */
 function getError({ errors, error_message }: Reply): string {
   const first = Array.isArray(errors) ? errors[0] : undefined;
   return String(first || error_message || '');

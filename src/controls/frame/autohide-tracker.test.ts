@@ -15,7 +15,7 @@ beforeEach(() => {
     addEventListener: root.addEventListener.bind(root),
     removeEventListener: root.removeEventListener.bind(root),
   };
-  // On the player's element, the host API's methods replace the browser's.
+  // Replaces these two methods, as the player's API does on the real element: the tracker must not use them.
   Object.assign(root, { addEventListener() {}, removeEventListener() {} });
   tracker = new AutohideTracker(
     view as unknown as EventTarget,
@@ -70,7 +70,7 @@ test('a moving pointer calls the controls, a resting one lets them go', () => {
   vi.advanceTimersByTime(2000);
   mouse('mousemove', root);
   vi.advanceTimersByTime(2000);
-  // The pointer has the same position as before, so the page has moved, not the pointer.
+  // The event has the same position as the last one: the page has moved, not the pointer.
   mouse('mousemove', root, { clientX: x });
   expect(isHidden).toBe(false);
   vi.advanceTimersByTime(1000);
@@ -115,7 +115,7 @@ test.each(['touchend', 'touchcancel'])('a finger holds the controls until its "%
   touch('touchstart', 2);
   touch('touchend', 2);
   expect(isHidden).toBe(false);
-  // The touched control may leave the page before the touch ends.
+  // The touched control may be removed from the page before the touch ends.
   button.remove();
   touch(end, 1, button);
   mouse('mouseover', root.lastElementChild!);

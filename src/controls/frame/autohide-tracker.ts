@@ -34,10 +34,12 @@ const START_WITH_CAMERAS_MS = 5000;
 /** Browsers fire the emulated mouse events of a tap at most this long after it. */
 const EMULATED_MOUSE_MS = 1000;
 
-/** No position equals this one, so the next movement counts. */
+/**
+ * The pointer's position when it is unknown. It equals no real position, so the next mouse event counts as a movement.
+ */
 const nowhere: PagePoint = { x: Number.NaN, y: Number.NaN };
 
-/** Decides when the controls may hide, and publishes each change. */
+/** Decides when the controls may hide, and publishes "autohideupdate" when that changes. */
 export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: boolean] }> {
   /** Bits of `Activity`; 0 when the controls may hide. */
   activityFlags = 0;
@@ -49,15 +51,18 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
   );
   private startDelay = START_MS;
   private lastPosition = nowhere;
-  /** Set while the pointer is over a control. */
+  /** The listener for the end of the hover. Set while the pointer is over a control. */
   private mouseOutRecord: DomListenerRecord | undefined;
-  /** Set while the mouse button is held. */
+  /** The listener for the mouse button's release. Set while the button is held. */
   private mouseUpRecord: DomListenerRecord | undefined;
   private touchEndRecords: DomListenerRecord[] = [];
   private touchId = 0;
   private touchEndTime = 0;
 
-  /** `root` is the player's view. On its element, `addEventListener` is the host API's, not the browser's. */
+  /**
+   * `root` is the player's view, not its element: on the element, the player's API for host pages has replaced
+   * `addEventListener`.
+   */
   constructor(
     private readonly root: EventTarget,
     private readonly isControl: (element: Element) => boolean,
@@ -92,7 +97,10 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     this.setActivityFlag(Activity.Start, true);
   }
 
-  /** `activity` may combine several bits. Setting a bit again restarts its timer. */
+  /**
+   * Sets or clears reasons to keep the controls visible. `activity` may combine several bits. Setting a bit again
+   * restarts its timer.
+   */
   setActivityFlag(activity: number, on: boolean): void {
     const mayHide = !this.activityFlags;
     if (on) {
@@ -110,7 +118,10 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     if (mayHide !== !this.activityFlags) this.publish('autohideupdate', !this.activityFlags);
   }
 
-  /** False if only the layout has moved under a resting pointer: that fires mouse events, too. */
+  /**
+   * Returns whether the pointer has moved. Browsers also fire mouse events if only the layout moves under a resting
+   * pointer.
+   */
   private hasMoved(event: MouseEvent): boolean {
     const { x, y } = getEventPageCoordinates(event);
     return x !== this.lastPosition.x || y !== this.lastPosition.y;
@@ -119,7 +130,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
   private onMouseMove(event: MouseEvent): void {
     if (!this.hasMoved(event)) return;
     this.lastPosition = getEventPageCoordinates(event);
-    // After a drag and drop, browsers don't fire "mouseup".
+    // No button is pressed, but "mouseup" may be missing: browsers don't fire it after a drag and drop.
     if (event.buttons === 0) this.releaseMouseButton();
     this.setActivityFlag(Activity.Pointer | (this.mouseUpRecord ? Activity.MouseButton : 0), true);
   }
@@ -134,7 +145,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
       this.followHover(event);
       return;
     }
-    // The mouse events after a tap don't count: no "mouseout" would follow them.
+    // Ignores the mouse events that browsers emulate after a tap, because no "mouseout" would end the hover.
     if (!this.hasMoved(event) || nowMs() - this.touchEndTime < EMULATED_MOUSE_MS) return;
     const target = getEventTarget(event) as Element | null;
     if (!target || !this.isControl(target)) return;
@@ -167,7 +178,10 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     this.setActivityFlag(Activity.MouseButton, false);
   }
 
-  /** Ignores controls without a positive tab index: these get the focus by clicks, too. */
+  /**
+   * Keeps the controls visible while the viewer uses the keyboard. A focus on elements without a positive tab index
+   * doesn't count, because clicks cause it, too.
+   */
   private onFocusIn({ target }: FocusEvent): void {
     if (!(target instanceof HTMLElement) || target.tabIndex > 0) this.setActivityFlag(Activity.Keyboard, true);
   }
@@ -176,7 +190,8 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     const touch = event.changedTouches[0];
     if (!touch || this.touchEndRecords.length) return;
     this.touchId = touch.identifier;
-    // A touch fires all its events on the element where it began, even after that has left the page.
+    // All events of a touch go to the element where the touch began, even after that element has left the page. So the
+    // listeners are added there.
     const target = event.target === event.currentTarget ? this.root : event.target!;
     this.touchEndRecords = ['touchend', 'touchcancel'].map((name) =>
       this.listeners.listen(target, name, this.onTouchEnd),

@@ -11,8 +11,8 @@ export class FocusWrap extends Disposable {
   }
 
   /**
-   * Makes an empty element before the first control, or after the last one, that passes the focus on. Screen readers
-   * and `findFocusableAtEdge` ignore it.
+   * Makes an empty element before the first control, or after the last one. When it gets the focus, it passes the focus
+   * on to a control. Screen readers and `findFocusableAtEdge` ignore it.
    */
   private createSentinel(isFirst: boolean): UiElement {
     const attributes = { tabindex: '0', 'aria-hidden': 'true', 'data-layer': isFirst ? '0' : '99' };
@@ -25,8 +25,8 @@ export class FocusWrap extends Disposable {
   }
 
   /**
-   * The sentinels are inside the player: out of a fullscreen element, some browsers let the focus go only to their own
-   * buttons.
+   * Adds the two empty elements. They are inside the player, because from a fullscreen element, some browsers move the
+   * focus only to their own buttons.
    */
   enable(): void {
     this.start.attachTo(this.root, 0);
@@ -39,7 +39,10 @@ export class FocusWrap extends Disposable {
   }
 }
 
-/** Returns the first or last element that Tab reaches. Tab indices come before the order in the page. */
+/**
+ * Returns the first or last element that the Tab key reaches. Like the browser, compares tab indices first, and then
+ * the order in the page.
+ */
 function findFocusableAtEdge(root: Element, last: boolean): HTMLElement | null {
   let found: HTMLElement | null = null;
   const children = Array.from(root.children) as HTMLElement[];

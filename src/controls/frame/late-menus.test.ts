@@ -53,7 +53,8 @@ test('an impatient second click on the button does nothing in the menu that is j
   bringMenus(application, { dispose() {} });
   press();
   expect(onClick).not.toHaveBeenCalled();
-  // Enter may still be meant for the button, but an arrow key can only be meant for the menu.
+  // Enter is ignored, because the viewer may have pressed it for the button. An arrow key can only be meant for the
+  // menu.
   const isHeard = (keyCode: number) =>
     row.dispatchEvent(new KeyboardEvent('keydown', { keyCode, bubbles: true, cancelable: true }));
   expect([isHeard(13), isHeard(39)]).toEqual([false, true]);

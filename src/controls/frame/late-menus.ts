@@ -19,47 +19,47 @@ import type { Menus } from '../menus/menus';
 import type { SettingsButton } from '../menus/settings/settings-button';
 import type { MenusModule } from '../menus-module';
 
-/** A context menu that takes longer than this to load doesn't open any more. Menus of buttons still do. */
+/** If the menus take longer than this to load, the context menu doesn't open any more. Menus of buttons still do. */
 const PATIENCE_MS = 5000;
 /** If the script has been loading for longer than this, right clicks open the browser's menu. */
 const RIGHT_CLICK_PATIENCE_MS = 1000;
-/** While a menu loads, its keys are kept from the player for this long. */
+/** While a menu loads, arrow keys are kept for it during this time: they don't control the player. */
 const KEYS_PATIENCE_MS = 2000;
-/** The time that a menu needs to fade in and be noticed, if the viewer had to wait for it. */
+/** The viewer needs about this time to notice a menu that opens late. */
 const UNSEEN_MS = 300;
 
 /**
- * Gives access to the menus, whose script loads when the viewer is active on the player for the first time. A menu that
- * is asked for earlier opens once the script is there.
+ * Gives access to the menus. Their script loads when the viewer first uses the player. A menu that is requested before
+ * that opens as soon as the script has loaded.
  */
 export class LateMenus extends Disposable {
   /** Ids of the menus' elements. The buttons refer to them in `aria-owns`. */
   readonly ids = { playlist: generateElementId(), settings: generateElementId(), share: generateElementId() };
-  /** The settings menu hides this button while there is nothing to set. */
+  /** The button that opens the settings menu. The menu hides it while there is nothing to set. */
   settingsButton: SettingsButton | null = null;
   /** The menus, created on first use. */
   current: Menus | null = null;
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
-  /** When the script was first requested, or 0. */
+  /** Time at which the script was first requested, in milliseconds, or 0. */
   private loadTime = 0;
   private wish: { readonly opener: HTMLElement | null; readonly open: (menus: Menus) => void } | null = null;
   private wishKey = 0;
   private readonly keysPatience = this.registerDisposable(new OneShotTimer(() => {}, KEYS_PATIENCE_MS));
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
-  /** Active while a menu is awaited. */
+  /** Listeners that cancel the opening of a menu whose script is still loading. */
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
-  /** Where the button is that opened the menu. Presses there are ignored while the menu fades in. */
+  /** Position of the button that opened the menu. Presses there are ignored while the menu fades in. */
   private pressedPlace: DOMRect | undefined;
-  /** The element that got the focus when the awaited menu opened. */
+  /** The element that had the focus right after a menu opened late. */
   private firstFocus: Element | null = null;
-  /** Runs while an awaited menu fades in. */
+  /** Runs while a menu that opened late fades in. */
   private readonly unseenTimer = this.registerDisposable(new OneShotTimer(() => {}, UNSEEN_MS));
 
   constructor(private readonly host: ControlsHost) {
     super();
   }
 
-  /** Called once all parts exist that the menus need. */
+  /** Must be called when all parts of the controls exist, because the menus need them. */
   start(): void {
     const { api } = this.host;
     const root = getPlayerRootElement(api);
@@ -89,7 +89,9 @@ export class LateMenus extends Disposable {
     getModuleManager(this.host.api).loadMenus();
   }
 
-  /** Loads the menus when the video pauses or seeks, even if the host page does it. */
+  /**
+   * Loads the menus when the video pauses or seeks, even if the host page caused that: the viewer may need them soon.
+   */
   private followState(): void {
     const state = getPresentingPlayerState(this.host.api);
     if (state.hasStateFlag(StateFlag.Paused | StateFlag.SeekPending)) this.load();
@@ -101,14 +103,14 @@ export class LateMenus extends Disposable {
     else this.playerEvents.listen('menusready', () => callback(this.module!));
   }
 
-  /** Returns null until the menus' script is loaded. */
+  /** Returns the menus, or null until their script is loaded. */
   find(): Menus | null {
     return (this.current ??= this.module && this.registerDisposable(this.module.createMenus(this.host)));
   }
 
   /**
-   * Opens a menu, at once or when its script is loaded. While it loads, whatever would close a menu cancels it, except
-   * for another click on the opener: the viewer hasn't seen a menu to close.
+   * Opens a menu, at once or when its script has loaded. While the script loads, whatever would close a menu cancels
+   * the opening. Another click on the button (`opener`) doesn't, because the viewer hasn't seen the menu.
    */
   use(opener: HTMLElement | null, open: (menus: Menus) => void): void {
     this.takeBack();
@@ -120,7 +122,7 @@ export class LateMenus extends Disposable {
     }
     this.wish = { opener, open };
     this.keysPatience.start();
-    // Registered after the modules' listeners, so that modules can add their rows before the menu opens.
+    // Must be registered after the modules' listeners: they add their rows before the menu opens.
     this.wishKey = this.playerEvents.listen('menusready', () => this.grantWish());
     if (opener) opener.setAttribute('aria-busy', 'true');
     else this.patience.start();
@@ -130,7 +132,7 @@ export class LateMenus extends Disposable {
     });
   }
 
-  /** Whether keys that move through a menu are meant for one that is still loading. */
+  /** Returns true if the keys that move through a menu are kept for a menu that is still loading. */
   takesKeys(): boolean {
     return this.wish !== null && this.keysPatience.isActive();
   }
@@ -146,16 +148,20 @@ export class LateMenus extends Disposable {
   private grantWish(): void {
     const { wish } = this;
     this.takeBack();
-    // The button is hidden if the player has become too small for its menu.
+    // Doesn't open the menu if its button has disappeared: the player has become too small for the menu.
     if (!wish || wish.opener?.offsetParent === null) return;
-    // The button is measured before the menu opens, because the menu may hide it and show one of its own in its place.
+    // Measures the button before the menu opens, because the menu may hide it and show a button of its own in its
+    // place.
     this.pressedPlace = wish.opener?.getBoundingClientRect();
     wish.open(this.find()!);
     this.firstFocus = document.activeElement;
     this.unseenTimer.start();
   }
 
-  /** Ignores an impatient second press on the button: it would close the menu unseen, or choose something in it. */
+  /**
+   * Ignores a second press on the button while the menu fades in: it would close a menu that the viewer hasn't seen, or
+   * choose something in it.
+   */
   private readonly dropBlindPress = (event: Event): void => {
     const { firstFocus, pressedPlace, unseenTimer } = this;
     if (!unseenTimer.isActive() || !pressedPlace) return;
@@ -168,7 +174,7 @@ export class LateMenus extends Disposable {
     event.stopPropagation();
   };
 
-  /** Opens the context menu. If that is open already, the browser's menu opens. */
+  /** Opens the context menu. If it is already open, lets the browser open its own menu. */
   private onRightClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
@@ -183,6 +189,9 @@ export class LateMenus extends Disposable {
   }
 }
 
-/** Clicks made by keyboard have no position, and their `detail` is 0. */
+/**
+ * Returns whether a click was within a rectangle. Clicks made by keyboard have no position; browsers give them a
+ * `detail` of 0.
+ */
 const isWithin = ({ clientX, clientY, detail }: MouseEvent, { left, right, top, bottom }: DOMRect) =>
   detail > 0 && clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;

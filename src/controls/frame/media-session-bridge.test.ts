@@ -36,7 +36,7 @@ test('the media keys follow the player and its lists, and are free again afterwa
     application.events.raiseInternalEvent('videodatachange', 'dataupdated', mainPlayer.videoData);
     expect(Boolean(handlers.nexttrack)).toBe(isList);
   }
-  // The metadata are still the same object: a new one would make browsers fetch the picture again.
+  // The metadata object hasn't been replaced: a new one would make browsers fetch the picture again.
   expect(session.metadata).toBe(metadata);
 
   bridge.dispose();

@@ -33,7 +33,7 @@ export class MediaSessionBridge extends Disposable {
       this.session.setActionHandler(action, handler);
       this.handledActions.add(action);
     } catch {
-      // The browser doesn't know this action.
+      // Some browsers don't know every action. The session works without it.
     }
   }
 
@@ -52,7 +52,7 @@ export class MediaSessionBridge extends Disposable {
       artist: videoData?.author,
       artwork: picture ? [{ src: picture, sizes: '320x180' }] : [],
     };
-    // Metadata that haven't changed aren't set again, because browsers fetch the picture each time.
+    // Sets the metadata only if they have changed, because browsers fetch the picture each time.
     const description = JSON.stringify(metadata);
     if (description !== this.description) this.session.metadata = new MediaMetadata(metadata);
     this.description = description;
@@ -75,7 +75,7 @@ export class MediaSessionBridge extends Disposable {
   }
 }
 
-/** Returns null if the browser has no media session, or if the host page uses it already. */
+/** Returns the browser's media session. Returns null if there is none, or if the host page already uses it. */
 export function findFreeMediaSession(): MediaSession | null {
   const session = navigator.mediaSession as MediaSession | undefined;
   return session?.setActionHandler && !session.metadata ? session : null;

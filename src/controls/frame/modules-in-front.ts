@@ -15,7 +15,7 @@ function areCardsOpen(api: PlayerModuleApi): boolean {
   return areCardsAvailable(api) && isCardsDrawerOpen(api);
 }
 
-/** Returns whether something else, such as the cards, takes the place of the bars. */
+/** Returns whether the bars must be hidden because something else, such as the cards, takes their place. */
 export function isPlaceOfBarsTaken(api: PlayerModuleApi): boolean {
   const { experiments } = getPlayerConfig(api);
   return (
@@ -28,8 +28,8 @@ export function isPlaceOfBarsTaken(api: PlayerModuleApi): boolean {
 }
 
 /**
- * Returns whether the bars stay visible beside an error. An error screen with other videos hides them, except in a
- * playlist, in fullscreen and on a second screen, where the viewer needs them.
+ * Returns whether the bars stay visible while an error is shown. An error screen that suggests other videos hides them,
+ * except in a playlist, in fullscreen and while another screen plays, where the viewer needs them.
  */
 export function hasBarsOnError(api: PlayerModuleApi): boolean {
   return (
@@ -40,7 +40,7 @@ export function hasBarsOnError(api: PlayerModuleApi): boolean {
   );
 }
 
-/** Closes the cards, or cancels the countdown to the next video. Returns false if there was neither. */
+/** Closes the cards, or cancels the countdown to the next video. Returns false if neither was shown. */
 export function closeModuleInFront(api: PlayerModuleApi): boolean {
   if (areCardsOpen(api)) api.setCardsVisible(false, false);
   else if (isEndscreenAutoplayActive(api)) cancelAutoplay(api, true);

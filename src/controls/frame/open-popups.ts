@@ -30,12 +30,15 @@ export class OpenPopups {
     return this.stack[this.stack.length - 1] ?? this.exclusive;
   }
 
-  /** Closes the popups that were opened from this bar, when the bar disappears. */
+  /** Closes the popups that were opened from `bar`. Called when the bar disappears. */
   closeAllFrom(bar: Element): void {
     for (const popup of [this.exclusive, ...this.stack]) if (popup?.isOpenedFrom(bar)) popup.close();
   }
 
-  /** Asks the host page to pause its countdown to the next video while a menu is open. */
+  /**
+   * Asks the host page to pause its countdown to the next video, or to continue it if `wanted` is false. Called when a
+   * menu opens or closes.
+   */
   requestAutonavPause(wanted: boolean): void {
     if (wanted === this.isAutonavPaused) return;
     this.isAutonavPaused = wanted;

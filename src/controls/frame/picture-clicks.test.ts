@@ -103,7 +103,7 @@ test('a click does nothing to the video that asks for a new tab, belongs to a co
   click({ ctrlKey: true });
   const button = root.appendChild(document.createElement('button'));
   button.click();
-  // Dragged from the control to the picture.
+  // The mouse button is pressed on the control and released over the picture.
   button.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
   click();
   host.closeTopmostOverlay = () => true;

@@ -20,21 +20,24 @@ import type { PopupMenu } from '../popup-menu';
 import { Activity } from './autohide-tracker';
 import type { RootClasses } from './root-classes';
 
-/** Within this time a second click makes a double click. */
+/** Two clicks within this time are a double click. */
 const DOUBLE_CLICK_MS = 200;
 
-/** Relative change of the distance between two fingers that toggles fullscreen: during the pinch, and at its end. */
+/** Two fingers toggle fullscreen if their distance changes by this share: 30% during the pinch, or 10% at its end. */
 const PINCH_CHANGE = 0.3;
 const PINCH_END = 0.1;
 
-/** Clicks on these elements count as clicks on the picture, but not clicks on their children. */
+/** Clicks on elements with these classes count as clicks on the picture. Clicks on their children don't. */
 const pictureClasses = ['html5-video-container', 'zvp-player-content', 'html5-endscreen'];
-/** Clicks on these elements or anything in them count as clicks on the picture. */
+/** Clicks on these elements, or on anything inside them, count as clicks on the picture. */
 const PICTURE_OVERLAYS =
   '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse, .caption-window';
 /** Clicks on this panel count as clicks on the picture, except for those on its links and buttons. */
 const PANELS = '.zvp-pause-overlay';
-/** While a temporary error is shown, clicks on the error screen count, too: they make the player try again. */
+/**
+ * Replaces `PANELS` while a temporary error is shown. Clicks on the error screen then count as clicks on the picture,
+ * too: they make the player try again.
+ */
 const PANELS_ON_ERROR = `${PANELS}, .zvp-error`;
 const PRESSABLE = 'a, button';
 
@@ -53,13 +56,16 @@ export class PictureClicks extends Disposable {
   private isNotStarted: boolean | undefined;
   /** True if the mouse button was pressed on a control. */
   private isPressOnControl = false;
-  /** Runs while a second click would make a double click. */
+  /** Runs after a click for as long as a second click would make it a double click. */
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), DOUBLE_CLICK_MS));
-  /** True if the click is still to play or pause the video, when `clickTimer` ends. */
+  /** True if the click will play or pause the video when `clickTimer` ends. */
   private isTogglePending = false;
   /** True if the video had ended when it was clicked. */
   private wasEnded = false;
-  /** True after a tap that only showed the controls. It fires no click, but the next tap may make it a double click. */
+  /**
+   * True after a tap that only showed the controls. The browser fired no click for this tap, but may report a double
+   * click after the next one.
+   */
   private wasTapForControls = false;
 
   constructor(
@@ -101,8 +107,8 @@ export class PictureClicks extends Disposable {
   }
 
   /**
-   * Before the video has started, the listener is passive, because it never prevents a click: the page can scroll at
-   * once.
+   * Listens for touches. Before the video has started, the listener is passive, because it never prevents a click: the
+   * page can scroll without waiting for it.
    */
   followState(isNotStarted: boolean): void {
     if (isNotStarted === this.isNotStarted) return;
@@ -119,7 +125,8 @@ export class PictureClicks extends Disposable {
   private onClick(event: MouseEvent): void {
     // The app's developers look for this line in the console.
     console.log('onVideoClick');
-    // A drag from a control to the picture ends with a click, too.
+    // Ignores a click if the mouse button was pressed on a control: browsers also fire a click when a drag ends on the
+    // picture.
     const isEndOfDrag = this.isPressOnControl;
     this.isPressOnControl = false;
     if (event.detail === 1) this.wasTapForControls = false;
@@ -139,7 +146,7 @@ export class PictureClicks extends Disposable {
     return true;
   }
 
-  /** Over some ads iOS fires no clicks, so touches are used instead. */
+  /** Returns whether touches are used instead of clicks: over some ads, iOS fires no clicks. */
   private takesTouchesForClicks(): boolean {
     return (
       this.config.experiments.isEnabled('mweb_ios_handle_player_click_by_touch_event') &&
@@ -181,8 +188,8 @@ export class PictureClicks extends Disposable {
   }
 
   /**
-   * Plays or pauses. If the video has ended since the click, nothing happens: a click for a pause mustn't start a
-   * replay.
+   * Plays or pauses the video after a single click. If the video has ended since the click, does nothing: a click that
+   * was meant to pause mustn't start a replay.
    */
   private endClick(): void {
     const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
@@ -191,8 +198,8 @@ export class PictureClicks extends Disposable {
 
   private onDoubleClick(event: MouseEvent): void {
     if (this.isTargetInControls(getEventPathTarget(event)) || !canToggleFullscreen(this.api)) return;
-    // The first tap fired no click, so the second one's click has started the timer, which would play or pause the
-    // video.
+    // Stops the timer of the second tap. The first tap only showed the controls, so the second one counted as a single
+    // click, and would play or pause the video.
     if (this.wasTapForControls) {
       this.clickTimer.stop();
       this.host.bezel.hide();
@@ -223,9 +230,9 @@ export class PictureClicks extends Disposable {
       this.api.application.players.mainPlayer.infoRequests.requestVideoInfoEarly();
     }
     const isOnControls = this.isTargetInControls(getEventPathTarget(event));
-    // The flag `Touch` doesn't count: the tracker has already set it for this very touch.
+    // Ignores the flag `Touch`, which `AutohideTracker` has already set for this touch.
     const wereControlsHidden = !(this.host.autohide.activityFlags & ~Activity.Touch);
-    // A touch that shows hidden controls does nothing else.
+    // A touch that shows hidden controls doesn't play or pause the video.
     if (wereControlsHidden && !isOnControls && !isUnmuteButtonShown) {
       preventEventDefault(event);
       this.wasTapForControls = true;

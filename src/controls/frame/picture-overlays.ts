@@ -20,12 +20,12 @@ import { PersistentAdProgressBar } from '../progress/ad-progress-line';
 
 interface OverlayRule {
   readonly layer: Layer;
-  /** If missing, every player has this overlay. */
+  /** Returns whether the player needs this overlay. If missing, every player has it. */
   readonly isWanted?: (config: PlayerConfig) => boolean;
   readonly make: (host: ControlsHost) => UiElement;
 }
 
-/** Overlays that need no reference, because they follow the player's events by themselves. */
+/** Overlays that follow the player's events by themselves, so that nothing here has to call them. */
 const overlayRules: readonly OverlayRule[] = [
   { layer: Layer.Overlay, make: ({ api }) => new CuedThumbnailOverlay(api) },
   { layer: Layer.Overlay, isWanted: () => !userAgentContains('tizen'), make: ({ api }) => new LoadingSpinner(api) },
@@ -40,7 +40,7 @@ const overlayRules: readonly OverlayRule[] = [
   { layer: Layer.BottomBar, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
 ];
 
-/** In pixels. A lower player can't show the title beside an error, a countdown or captions. */
+/** If the player is lower than this, in pixels, the title is hidden beside an error, a countdown or captions. */
 const MINIMUM_HEIGHT_FOR_TITLE = 160;
 
 /** Creates everything over the picture except for bars and menus. */
@@ -74,7 +74,7 @@ export class PictureOverlays extends Disposable {
     }
   }
 
-  /** Whether an error, the countdown to a live event or captions need the title's place. */
+  /** Returns true in a low player if an error, the countdown to a live event or captions need the title's place. */
   needPlaceOfTitle({ height }: Size): boolean {
     if (height >= MINIMUM_HEIGHT_FOR_TITLE) return false;
     const { api } = this.host;

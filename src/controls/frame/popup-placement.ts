@@ -4,7 +4,7 @@ import type { Rect } from '../../player/app/application-context';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import type { ControlBar } from '../bar/control-bar';
 
-/** In pixels, outside fullscreen (`usual`) and in it (`big`). */
+/** A bar's height in pixels: `usual`, and `big` in fullscreen. */
 interface BarHeight {
   readonly usual: number;
   readonly big: number;
@@ -15,7 +15,7 @@ const TOP_BAR: BarHeight = { usual: 48, big: 69 };
 const NEW_TOP_BAR: BarHeight = { usual: 42, big: 63 };
 /** Height with the channel's name below the title. Popups may cover the name, but the end screen shouldn't. */
 const TOP_BAR_WITH_CHANNEL: BarHeight = { usual: 66, big: 99 };
-/** In ad units something else lies above the top bar. */
+/** Popups of the top bar are this much lower in ad units, where something else lies above the bar. */
 const AD_UNIT_OFFSET = 20;
 
 /** Distance between a popup and the player's edges or its anchor. */
@@ -25,7 +25,7 @@ const MARGIN = 12;
 export class PopupPlacement {
   private readonly config = getPlayerConfig(this.api);
 
-  /** The owner must keep `playerSize` up to date: this class never measures the player. */
+  /** Whoever creates this object must keep `playerSize` up to date: this class never measures the player. */
   constructor(
     private readonly api: PlayerModuleApi,
     private readonly topBar: Element,
@@ -49,7 +49,7 @@ export class PopupPlacement {
     return { left: 0, top, width, height: height - top - bottom };
   }
 
-  /** See `PlayerChromeApi`. */
+  /** Puts a popup above or below the element to which it belongs, within the player. */
   positionPopup(popup: HTMLElement, anchor: Element): void {
     const { controlBar, playerSize } = this;
     const { style } = popup;

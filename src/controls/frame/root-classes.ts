@@ -10,20 +10,22 @@ import type { Size } from '../../base/values/geometry';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { ControlsMode } from '../../videodata/config-questions';
 
-/** Durations of the style sheet's fades. */
+/** Durations of the style sheet's fades, in milliseconds. */
 const HIDING_MS = 250;
 const SHOWING_MS = 100;
 
 /** Time for the browser to draw the controls once while they are hidden. */
 const FIRST_DRAW_MS = 50;
 
-/** Up to this height there is hardly any room between the bars. */
+/** In a player of at most this height, in pixels, there is hardly any room between the bars. */
 const TINY_HEIGHT = 200;
 
 export const isSmallSize = ({ width, height }: Size) => width < 480 || height < 290;
 export const isLargeWidth = (width: number) => width >= 650;
 
-/** The classes on the player's root, by which the style sheets lay out and hide whatever lies over the picture. */
+/**
+ * Sets the classes on the player's root. With them, the style sheets lay out and hide whatever lies over the picture.
+ */
 export class RootClasses extends Disposable {
   private stateClasses: readonly string[] = [];
   private readonly fadeTimer = this.registerDisposable(
@@ -40,13 +42,13 @@ export class RootClasses extends Disposable {
   }
 
   /**
-   * Returns whether `FirstBar`, which the controls replace, was seen or hidden. If there was none, returns null and
-   * lets the controls fade in.
+   * The controls replace the simple `FirstBar`. Returns whether that was visible or hidden at the end. If it never
+   * existed, returns null and lets the controls fade in.
    */
   replaceFirstBar(): 'seen' | 'hidden' | null {
     const firstBar = this.findFirstBar();
     if (!firstBar) {
-      // The controls must be hidden first, or they wouldn't fade in.
+      // Hides the controls for a moment, because they only fade in if they were hidden before.
       this.setClass('zvp-autohide', true);
       this.firstFadeTimer.start(FIRST_DRAW_MS);
     }

@@ -42,7 +42,8 @@ export class TopBar {
       if (config.showWatchLater) this.buttons.push(add(new WatchLaterButton(host, bar.element), group));
       this.buttons.push(add(new ShareButton(host, bar.element), group));
     }
-    // In front of the other buttons, so that only the title gets narrower when the teaser opens.
+    // The cards' button and its short text come before the other buttons: when the text opens, only the title gets
+    // narrower.
     this.cardsButton = add(new CardsButton(host, bar.element), group, 0);
     add(new CardsTeaser(this.cardsButton), group, 0);
   }

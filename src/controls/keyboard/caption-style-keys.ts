@@ -10,7 +10,7 @@ const SAMPLE_MS = 1000;
 interface StyleKey {
   readonly setting: string;
   readonly step: 1 | -1;
-  /** Whether the last value is followed by the first one. */
+  /** True if the last value is followed by the first one. If false, the key does nothing at the last value. */
   readonly wraps: boolean;
 }
 
@@ -22,7 +22,7 @@ const styleKeys: Readonly<Record<number, StyleKey>> = {
   [letterCode('W')]: { setting: 'windowOpacity', step: 1, wraps: true },
   187: largerFont,
   189: smallerFont,
-  // The same keys in Firefox
+  // Plus and minus have other codes in Firefox.
   61: largerFont,
   173: smallerFont,
 };
@@ -35,7 +35,7 @@ export class CaptionStyleKeys extends Disposable {
     super();
   }
 
-  /** Returns whether the key changed anything. */
+  /** Changes the captions' look if the key is one of `styleKeys`. Returns whether anything changed. */
   handleKey(keyCode: number): boolean {
     const key = styleKeys[keyCode];
     const isWanted = key && getPlayerConfig(this.api).controlsMode !== '3';

@@ -2,13 +2,13 @@ import { clamp } from '../../base/values/geometry';
 import { isKeyHeld, KeyCode } from './key-codes';
 
 export enum FocusOutcome {
-  /** The key means nothing to the element that has the focus. */
+  /** The focused element doesn't use the key, so the player may. */
   None = 0,
-  /** The key is left to the element, which may use it. */
+  /** The focused element handles the key with its own listener. */
   Left = 1,
-  /** The browser activates the element. */
+  /** The browser handles the key: it presses the button or follows the link. */
   Native = 2,
-  /** The focus moved, or the element was clicked. */
+  /** `applyFocusKey` has handled the key: it moved the focus, or clicked the element. */
   Handled = 3,
 }
 
@@ -16,7 +16,7 @@ interface FocusRule {
   readonly keyCodes: readonly KeyCode[];
   readonly matches: (element: Element, role: string) => boolean;
   readonly outcome: FocusOutcome;
-  /** Runs only for keys without modifiers that no other listener has used. */
+  /** Handles the key. Only called if no modifier is pressed and no other listener has used the key. */
   readonly run?: (element: HTMLElement, keyCode: KeyCode) => void;
 }
 
@@ -26,7 +26,7 @@ const activationKeys = [KeyCode.Space, KeyCode.Enter];
 
 const isRow = (_: Element, role: string) => role === 'option' || role.startsWith('menuitem');
 
-/** How far each key goes in a list of rows. */
+/** By how many rows each key moves the focus in a menu. */
 const rowSteps: ReadonlyMap<KeyCode, number> = new Map([
   [KeyCode.Up, -1],
   [KeyCode.Down, 1],
@@ -62,25 +62,28 @@ const focusRules: readonly FocusRule[] = [
   },
 ];
 
-/** Whether an open menu keeps this key from the player. */
+/** Returns whether a menu uses this key, so that the player mustn't. */
 export const isMenuKey = (keyCode: KeyCode): boolean =>
   rowSteps.has(keyCode) || keyCode === KeyCode.Left || keyCode === KeyCode.Right;
 
-/** Applies a key to the element that has the focus: a row of a menu, or an element that only looks like a button. */
+/** Lets the focused element use a key, such as a row of a menu, or an element that only looks like a button. */
 export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boolean): FocusOutcome {
   const role = getRole(element);
   const rule = focusRules.find(
     ({ keyCodes, matches, run }) => keyCodes.includes(keyCode) && (mayRun || !run) && matches(element, role),
   );
-  // A key that is held down must press only once. For the space bar, browsers do that themselves, and in text fields it
-  // must go on writing.
+  // Ignores the repeated events of a key that is held down: it must press only once. For buttons, browsers do that
+  // themselves with the space bar, and in text fields the space bar must go on writing.
   const isPress = rule && activationKeys.includes(keyCode) && (rule.run || keyCode === KeyCode.Enter);
   if (isPress && isKeyHeld()) return FocusOutcome.Handled;
   rule?.run?.(element, keyCode);
   return rule?.outcome ?? FocusOutcome.None;
 }
 
-/** Returns the visible rows of the element's list. The element may be a row, or a button in the header of a menu. */
+/**
+ * Returns the visible rows of the menu to which the element belongs. The element may be a row, or a button in the
+ * menu's header.
+ */
 function listRows(element: Element): HTMLElement[] {
   const list = isRow(element, getRole(element))
     ? element.parentElement

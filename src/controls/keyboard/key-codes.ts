@@ -1,6 +1,6 @@
 /**
- * Values of `keyCode`, on which browsers agree more than on the names of keys. Letters and digits have their character
- * codes.
+ * Values of `keyCode`. Letters and digits have their character codes. The player uses codes, because browsers differ
+ * more in the names of keys.
  */
 export enum KeyCode {
   Tab = 9,
@@ -22,8 +22,8 @@ export enum KeyCode {
 }
 
 /**
- * Returns whether the current event is only repeated, because the viewer holds the key down. It reads `window.event`,
- * so that it also works for keys that the host page passes on.
+ * Returns whether the viewer holds the key down, so that the current event is only a repetition. Reads `window.event`,
+ * which also works for keys that the host page passes on.
  */
 export const isKeyHeld = () => (window.event as KeyboardEvent | undefined)?.repeat === true;
 

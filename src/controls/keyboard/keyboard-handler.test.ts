@@ -94,7 +94,7 @@ test('a key that is held steps on and on, but switches and presses once, also fo
   press('J', held);
   press('J', held);
   expect(host.api.seekBy).toHaveBeenCalledTimes(2);
-  // The player still uses up these keys: the page would scroll.
+  // The player handles these repeated keys by doing nothing: otherwise the page would scroll.
   expect([press(32, held), press('K', held), press('M', held)]).toEqual([true, true, true]);
   expect([vi.mocked(host.api.playVideo).mock.calls.length, host.api.isMuted()]).toEqual([0, false]);
 
@@ -165,7 +165,7 @@ test('keys that go through a list stay in the open menu, wherever in it or behin
   press(end);
   expect(document.activeElement).toBe(contextMenu.element.querySelector('[role="menu"]')!.lastElementChild);
   expect(host.api.seekTo).not.toHaveBeenCalled();
-  // The menu fades out, then it is hidden.
+  // While the menu fades out, and when it is hidden, its keys go to the player.
   contextMenu.element.setAttribute('aria-hidden', 'true');
   press(home);
   contextMenu.element.removeAttribute('aria-hidden');

@@ -10,7 +10,7 @@ import { KeyCode, letterCode } from './key-codes';
 import { pageShortcuts, playerShortcuts, runShortcut } from './shortcuts';
 import { TypedWord } from './typed-word';
 
-/** Keys that turn and zoom the view of a spherical video: letters, plus and minus on the keypad, and brackets. */
+/** Keys that turn and zoom the view of a spherical video: W, A, S and D, plus and minus on the keypad, and brackets. */
 const viewKeys: readonly number[] = [...['A', 'D', 'W', 'S'].map(letterCode), 107, 109, 219, 221];
 
 const KEYBOARD_CLASS = 'zvp-probably-keyboard-focus';
@@ -31,11 +31,11 @@ export class KeyboardHandler extends DomListenerGroup {
     this.listen(this.root, 'focusout', this.keepFocus);
   }
 
-  /** Moves the focus to the player if the focused element was hidden, as with the bar of a stopped video. */
+  /** Moves the focus to the player if the focused element was hidden, for example with the control bar. */
   private keepFocus({ relatedTarget, target }: FocusEvent): void {
     if (relatedTarget || !document.hasFocus()) return;
-    // Without this, the page would get the focus, and the player no more keys. The viewer may have scrolled away, so
-    // the page stays where it is.
+    // Without this, the focus would go to the page, and the player would get no more keys. `preventScroll` is set
+    // because the viewer may have scrolled away from the player.
     if ((target as Element).getClientRects().length === 0) this.root.element.focus({ preventScroll: true });
   }
 
@@ -61,7 +61,7 @@ export class KeyboardHandler extends DomListenerGroup {
 
   private handleKeyDown(event: KeyboardEvent): void {
     const keyCode = getEventKeyCode(event);
-    // In fullscreen the context menu is inside the player, whose own listener handles this key.
+    // In fullscreen, the context menu is inside the player, so the player's own listener handles the key.
     if (event.currentTarget !== this.root.element && this.root.element.contains(this.contextMenu)) return;
     const wasUsed = isEventDefaultPrevented(event);
     const isFree = !wasUsed && !event.altKey && !event.ctrlKey && !event.metaKey;
@@ -79,14 +79,14 @@ export class KeyboardHandler extends DomListenerGroup {
   private applyFocusKey(event: KeyboardEvent, keyCode: number, isFree: boolean): FocusOutcome {
     const target = getEventPathTarget(event) as HTMLElement | null;
     if (!target) return FocusOutcome.None;
-    // If the context menu was opened by mouse, the focus is elsewhere, but keys go to the menu. One that is fading out
-    // gets none.
+    // If the context menu was opened by mouse, it doesn't have the focus, but gets the keys nevertheless. A menu that
+    // is fading out (`aria-hidden`) gets none.
     const menu = this.contextMenu?.contains(target)
       ? null
       : this.contextMenu?.querySelector<HTMLElement>(':not([aria-hidden]) > .zvp-panel');
     const menuOutcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
     const outcome = menuOutcome || applyFocusKey(keyCode, target, isFree);
-    // The key is meant for a menu that is still loading.
+    // True if the key is kept for a menu that is still loading.
     const isEarly = !outcome && isFree && this.host.menus.takesKeys() && isMenuKey(keyCode);
     return isEarly ? FocusOutcome.Handled : outcome;
   }
@@ -102,7 +102,7 @@ export class KeyboardHandler extends DomListenerGroup {
     return this.styleKeys.handleKey(keyCode) || this.handleGlobalKey(keyCode, shift);
   }
 
-  /** Reports every key to the host page if that belongs to the service. */
+  /** Reports every key to the host page, but only if the page is allowed to know them. */
   private reportKey({ altKey, ctrlKey, metaKey, shiftKey, defaultPrevented }: KeyboardEvent, keyCode: number): void {
     if (!getPlayerConfig(this.api).isTrustedEmbedder) return;
     const modifiers = { altKey, ctrlKey, metaKey, shiftKey };
@@ -114,7 +114,7 @@ export class KeyboardHandler extends DomListenerGroup {
     const keyCode = getEventKeyCode(event);
     const view = getModuleManager(this.api).slots.webgl?.view;
     if (view?.isInUse()) view.handleKeyUp(keyCode);
-    // Tab was pressed outside the player, and has moved the focus into it.
+    // If only the release of Tab arrives here, Tab was pressed outside the player and has moved the focus into it.
     if (keyCode === KeyCode.Tab) this.setKeyboardFocusClass(true);
   }
 

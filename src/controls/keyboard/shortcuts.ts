@@ -23,17 +23,17 @@ import { isKeyHeld, KeyCode, letterCode } from './key-codes';
 
 export interface Shortcut {
   readonly keyCode: number;
-  /** Whether the shift key must be pressed. If missing, it doesn't matter. */
+  /** True if the shortcut needs the shift key, false if it works only without. If missing, both work. */
   readonly shift?: boolean;
   /** The shortcut's condition. While it is false, the key is left to the page. */
   readonly when?: (host: ControlsHost) => boolean;
   /** If true, a key that is held down acts only once. */
   readonly once?: boolean;
-  /** Returns false if there was nothing to do. */
+  /** Does the shortcut's work. Returns false if there was nothing to do: the page may then use the key. */
   readonly run: (host: ControlsHost) => unknown;
 }
 
-/** Returns whether a shortcut acted. */
+/** Runs the first shortcut that fits the key. Returns whether one did. */
 export function runShortcut(
   shortcuts: readonly Shortcut[],
   keyCode: number,
@@ -50,7 +50,8 @@ export function runShortcut(
 }
 
 function act({ when, run }: Shortcut, host: ControlsHost): boolean {
-  // A viewer who seeks no longer waits for a menu. If it opened now, it would take the next arrow keys.
+  // Cancels a menu that is still loading: a viewer who seeks no longer waits for it, and it would take the next arrow
+  // keys.
   if (when === isSeekable) host.menus.takeBack();
   return run(host) !== false;
 }
@@ -66,7 +67,7 @@ function playOrPause({ api, bezel }: ControlsHost): void {
   togglePlayback(api);
 }
 
-/** `seconds` is multiplied by the speed: at double speed, the key seeks twice as far. */
+/** Makes a shortcut that seeks by so many seconds. At double speed, it seeks twice as far. */
 const seekBy =
   (seconds: number, makeIcon: () => UiTemplate) =>
   ({ api, bezel }: ControlsHost) => {

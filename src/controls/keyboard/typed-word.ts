@@ -10,7 +10,7 @@ export class TypedWord {
   /** Returns whether the key begins or continues the word. */
   handleKey(keyCode: number): boolean {
     const letter = String.fromCharCode(keyCode).toLowerCase();
-    // Only these codes are letters.
+    // Any key that isn't a letter interrupts the word.
     const isLetter = keyCode >= 65 && keyCode <= 90;
     const candidates = isLetter ? [this.typed + letter, letter] : [];
     this.typed = candidates.find((candidate) => this.word.startsWith(candidate)) ?? '';

@@ -16,10 +16,10 @@ import type { UiTemplate } from '../../ui/ui-component';
 import { ControlButton, hasButtonLabels } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
 
-/** Class of the player's root while a teaser points to the button. */
+/** The player's root has this class while a short text ("teaser") beside the button points to one of the cards. */
 export const TEASER_CLASS = 'zvp-cards-teaser-shown';
 
-/** The reason that the cards module reports when the viewer opens its drawer. */
+/** Tells the cards module that the viewer has opened the drawer with this button. */
 export const OPENED_BY_VIEWER = 'ZUVIO_DRAWER_MANUAL_OPEN';
 
 /** Duration of the fade in the style sheet. */
@@ -34,7 +34,10 @@ const makeForm = (name: 'default' | 'shopping', icon: UiTemplate, messageKey: st
   ],
 });
 
-/** Opens and closes the drawer with the video's cards. The style sheet shows one of the button's two forms. */
+/**
+ * Opens and closes the drawer with the video's cards. The button has two forms, one of them for cards with products;
+ * the style sheet shows one.
+ */
 export class CardsButton extends ControlButton {
   private readonly fade = this.registerDisposable(new FadeAnimation(this, HIDE_MS, true));
 
@@ -79,7 +82,7 @@ export class CardsButton extends ControlButton {
     else fade.hide();
   }
 
-  /** The tooltip is detached while a teaser is shown in its place. */
+  /** Switches the button's tooltip on or off. It is off while a teaser is shown in its place. */
   setTooltipAttached(attached: boolean): void {
     this.setTooltip(attached);
   }

@@ -13,7 +13,7 @@ type Teaser = PlayerEventMap['cardsteasershow'][0];
 /** Time that the box needs to grow to its full size, as in the style sheet. */
 const GROW_MS = 580;
 const FADE_MS = 250;
-/** From the start of the fade until the next teaser may come. */
+/** This long after the start of the fade, the next teaser may be shown. */
 const HIDE_MS = 330;
 const FREEZE_MS = 300;
 const LEAVE_MS = 2000;
@@ -24,10 +24,10 @@ export class CardsTeaser extends PlayerElement {
   /** True from the start of a teaser until it has disappeared. */
   private isCurrent = false;
   private readonly teaserFade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
-  /** Sets the class after the browser has drawn the small box, so that the growth is animated. */
+  /** Lets the box grow. Runs after the browser has drawn the small box, because the growth isn't animated otherwise. */
   private readonly showClassTimer = this.makeTimer(0, () => setElementClass(this.root, TEASER_CLASS, true));
   private readonly teaserTimer = this.makeTimer(0, this.hideCardsTeaser);
-  /** Keeps the teaser open if the pointer rests on it. */
+  /** If the pointer rests on the teaser for a moment, the teaser stays open. */
   private readonly hoverFreezeTimer = this.makeTimer(FREEZE_MS, () => this.teaserTimer.stop());
   private readonly leaveTimer = this.makeTimer(LEAVE_MS, this.hideCardsTeaser);
   private readonly hideTimer = this.makeTimer(HIDE_MS, this.finish);
@@ -62,7 +62,10 @@ export class CardsTeaser extends PlayerElement {
     return this.registerDisposable(new OneShotTimer<this>(callback, delay, this));
   }
 
-  /** Ignores a teaser that arrives while another one is shown: it would be out of date later. */
+  /**
+   * Shows a teaser. While another one is shown, the new one is ignored: when the first is gone, the second no longer
+   * fits the video.
+   */
   private showCardsTeaser(teaser: Teaser | undefined): void {
     if (this.isCurrent || !teaser || isCardsDrawerOpen(this.api)) return;
     const { teaserText: text, durationMs } = teaser;

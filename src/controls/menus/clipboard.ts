@@ -11,7 +11,8 @@ export class ClipboardArea extends UiElement {
   }
 
   /**
-   * Returns whether the text was copied. Browsers allow that only while they handle the viewer's click or key press.
+   * Copies the text. Returns false if that failed: browsers allow it only while they handle the viewer's click or key
+   * press.
    */
   copy(text: string): boolean {
     const area = this.element as HTMLTextAreaElement;
@@ -26,7 +27,7 @@ export class ClipboardArea extends UiElement {
   }
 }
 
-/** Returns null if the browser doesn't support copying. */
+/** Creates the hidden text field. Returns null if the browser doesn't support copying. */
 export function createClipboardArea(): ClipboardArea | null {
   return document.queryCommandSupported?.('copy') ? new ClipboardArea() : null;
 }

@@ -29,11 +29,11 @@ import type { PanelMenu } from './panel-menu';
 
 interface CopyRow {
   readonly copyLabel: string;
-  /** The label if the player can't copy by itself, and only shows the text. */
+  /** Replaces `copyLabel` if the browser refuses to copy: the row then only shows the text. */
   readonly getLabel: string;
   readonly getText: (api: PlayerModuleApi) => string;
   readonly makeIcon: () => UiTemplate;
-  /** Set if the row shares the video, which the service counts. */
+  /** Set if the row shares the video. The service counts each use under this name. */
   readonly sharing?: { readonly name: string; readonly visualType: number };
   readonly isOffered?: (videoData: VideoData) => boolean;
 }
@@ -74,7 +74,7 @@ const LOOP_VISUAL_TYPE = 28661;
 
 export class ContextMenuPanel extends MenuListPanel {
   private readonly api = this.host.api;
-  /** Null after the browser has refused to copy once. */
+  /** The hidden text field for copying. Null if the browser can't copy, or has refused once. */
   private clipboard = createClipboardArea();
   private readonly copyText = this.registerDisposable(
     new PublishingUiElement({
@@ -177,7 +177,8 @@ export class ContextMenuPanel extends MenuListPanel {
   }
 
   /**
-   * Returns whether the text was copied. If the browser refuses, the text is shown and selected, to be copied by hand.
+   * Copies a text and closes the menu. If the browser refuses, shows and selects the text, so that the viewer can copy
+   * it, and returns false.
    */
   private copyTextToClipboard(text: string): boolean {
     if (this.clipboard?.copy(text)) {
@@ -201,7 +202,10 @@ export class ContextMenuPanel extends MenuListPanel {
     logVisualElementClick(this.api, this.loopItem.element);
   }
 
-  /** Reports the playback, then leads to the help page, or to the watch page's own form. */
+  /**
+   * Sends a report about the playback, then opens the help page. On the watch page, the page shows its own form
+   * instead.
+   */
   private onHelpClick(event: MouseEvent): void {
     const { api } = this;
     const player = api.application.players.presentingPlayer;

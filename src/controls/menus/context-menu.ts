@@ -54,11 +54,11 @@ export class ContextMenu extends PanelMenu {
     this.showAnchored(null);
     this.placeAt(event.clientX + 1, event.clientY + 1);
     this.windowListeners.listen(document, 'contextmenu', this.onDocumentContextMenu);
-    // A menu that was opened by keyboard takes the focus.
+    // A menu that was opened by keyboard gets the focus, so that the next keys control it.
     if (event.button < 0 || hasElementClass(this.root.element, 'zvp-probably-keyboard-focus')) this.focus();
   }
 
-  /** In fullscreen the menu is put into the player, because the rest of the page is invisible. */
+  /** Puts the menu into the page's body, or into the player in fullscreen, where the rest of the page is invisible. */
   private attachContextMenu(): void {
     const { api, element, host } = this;
     if (api.isFullscreen()) this.root.insertIntoPlayerLayer(element, Layer.ContextMenu);
@@ -68,11 +68,12 @@ export class ContextMenu extends PanelMenu {
     setElementClass(element, 'zvp-big-mode', host.isBigMode());
   }
 
-  /** In pixels from the window's corner. The menu stays within the window. */
+  /** Moves the menu to a position in pixels from the window's corner, but keeps it within the window. */
   private placeAt(x: number, y: number): void {
     const { style } = this.element;
     style.left = style.top = '0';
-    // The position counts from an ancestor that may not begin at the window's corner.
+    // CSS counts the position from an ancestor that may not begin at the window's corner. So the menu is measured at 0,
+    // and the difference is subtracted.
     const { left, top, width, height } = this.element.getBoundingClientRect();
     const { clientWidth, clientHeight } = document.documentElement;
     style.left = `${Math.max(0, Math.min(x, clientWidth - width)) - left}px`;

@@ -2,14 +2,14 @@ import { getEventKeyCode, isEventDefaultPrevented } from '../../base/dom/normali
 import { MenuItem, makeMenuItemTemplate } from '../../ui/menu-item';
 import { KeyCode } from '../keyboard/key-codes';
 
-/** A row that leads to another panel. */
+/** A menu's row that opens another panel. */
 export class SubmenuItem extends MenuItem {
   constructor(priority: number) {
     super(makeMenuItemTemplate({ 'aria-haspopup': 'true' }), priority);
     this.listen('keydown', this.onKeyDown);
   }
 
-  /** False if the row acts at once, instead of opening a panel. */
+  /** Tells screen readers whether the row opens a panel. Pass false if it acts at once. */
   setHasPopup(hasPopup: boolean): void {
     this.element.setAttribute('aria-haspopup', String(hasPopup));
   }
@@ -21,7 +21,7 @@ export class SubmenuItem extends MenuItem {
   }
 }
 
-/** A row that is on or off. Publishes "select" with the new value when the viewer changes it. */
+/** A menu's row that is on or off. Publishes "select" with the new value when the viewer changes it. */
 export class ToggleMenuItem extends MenuItem {
   private checked = false;
 

@@ -53,7 +53,10 @@ export class MenuListPanel extends PopupPanel {
     this.publish('size-change');
   }
 
-  /** Shows these rows, in this order, and no others. The focus stays on its row, or at least in the panel. */
+  /**
+   * Shows these rows, in this order, and no others. If the focused row is among them, it keeps the focus. If not,
+   * another row gets it.
+   */
   setMenuItems(items: readonly MenuItem[]): void {
     const focused = this.items.find(({ element }) => element.contains(document.activeElement));
     for (const item of this.items.splice(0)) {

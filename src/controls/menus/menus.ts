@@ -25,7 +25,7 @@ export class Menus extends Disposable {
     share.element.id = ids.share;
     if (settingsButton) settings.attachSettingsButton(settingsButton);
     settings.subscribe('show', (shown) => {
-      // The settings menu covers the place where the buttons' tooltips appear.
+      // Switches tooltips off while the settings menu is open, because it covers their place.
       host.tooltip.setTooltipsAllowed(!shown);
       host.trackPopupVisibility(settings, shown);
     });

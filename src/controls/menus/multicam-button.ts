@@ -11,11 +11,11 @@ import type { ControlsHost } from '../controls-host';
 const HINT_DELAY_MS = 400;
 
 /**
- * Opens the list of cameras. The tooltip shows the current one. Once per video, a hint says that there are more
+ * Opens the list of cameras. The tooltip shows the current camera. Once per video, a hint says that there are more
  * cameras.
  */
 export class MulticamButton extends ControlButton {
-  /** Id of the main video for which the hint was shown. */
+  /** Id of the main video for which the hint was shown. The hint isn't shown again for that video. */
   private hintedVideoId: string | undefined;
   private readonly hintTimer = this.registerDisposable(
     new OneShotTimer(() => this.showMoreCamerasHint(), HINT_DELAY_MS),

@@ -13,7 +13,7 @@ import { PopupMenu } from '../popup-menu';
 /** Duration of the movement in the style sheet. */
 const FADE_MS = 250;
 
-/** Lets the viewer switch between cameras that show the same moment. */
+/** Lets the viewer switch between the cameras of an event, whose pictures run at the same time. */
 export class MulticamMenu extends PopupMenu {
   private readonly cameraItems: CameraItem[] = [];
 
@@ -53,7 +53,7 @@ export class MulticamMenu extends PopupMenu {
   }
 
   override show(): void {
-    // The cameras must be in the list before one of them gets the focus.
+    // The list must be up to date before `show` moves the focus to one of its cameras.
     this.refreshCameraList();
     super.show();
   }
@@ -75,8 +75,8 @@ export class MulticamMenu extends PopupMenu {
       });
       for (const item of cameraItems.splice(feeds.length)) item.dispose();
     } else if (videoData?.hasPlayableContent()) {
-      // The new video has no cameras, or an ad or a TV plays. While the camera changes, nothing is playable for a
-      // moment: then the menu stays open.
+      // Closes the menu, because the new video has no cameras, or an ad or another screen plays. While the viewer
+      // switches cameras, nothing is playable for a moment, but the menu stays open.
       this.close();
     }
   }

@@ -20,13 +20,13 @@ interface StackedPanel {
 
 /** A menu whose rows may open further panels, which slide in. The popup always has the size of the current panel. */
 export class PanelMenu extends PopupMenu {
-  /** From the root panel to the one that is shown. */
+  /** The root panel, the panel opened from it, and so on. The last one is shown. */
   private readonly panelStack: StackedPanel[] = [];
   private size: Size = { width: 0, height: 0 };
   private sizeChanged = false;
   private readonly measureTimer = this.registerDisposable(new AnimationFrameTimer(() => this.measureIfSettled()));
   private readonly slideTimer = this.registerDisposable(new OneShotTimer(() => this.endSlide(), SLIDE_MS));
-  /** The panel that slides out. */
+  /** The panel that slides out while the next one slides in. */
   private leavingPanel: PopupPanel | undefined;
 
   constructor(api: PlayerModuleApi, className?: string) {
@@ -70,7 +70,7 @@ export class PanelMenu extends PopupMenu {
     this.goBackTo(1);
   }
 
-  /** Leaves the panel, if it is open, and all that were opened from it. */
+  /** Closes the panel and all that were opened from it. Does nothing if the panel isn't open. */
   leavePanel(panel: PopupPanel): void {
     this.goBackTo(this.panelStack.findIndex((entry) => entry.panel === panel));
   }
@@ -83,7 +83,10 @@ export class PanelMenu extends PopupMenu {
     this.switchPanel(previous, this.panelStack[count - 1].panel, opener);
   }
 
-  /** `opener` is only given when the viewer returns to a panel: the element there that had opened the other one. */
+  /**
+   * Replaces the shown panel. When the viewer goes back, `opener` is the element in `next` that had opened the other
+   * panel, and gets the focus again.
+   */
   private switchPanel(previous: PopupPanel | undefined, next: PopupPanel, opener?: Element | null): void {
     this.slideTimer.fireTimerIfPending();
     previous?.unsubscribe('size-change', this.onSizeChange, this);
@@ -107,7 +110,7 @@ export class PanelMenu extends PopupMenu {
     const [entry, exit] = isBack ? ['back', 'forward'] : ['forward', 'back'];
     addElementClass(next.element, `zvp-panel-animate-${entry}`);
     setSize(this.element, oldSize);
-    // Forces a layout, from which the transitions start.
+    // Reading the width makes the browser apply the old size now. The transition then starts from there.
     void this.element.offsetWidth;
     addElementClass(this.element, 'zvp-popup-animating');
     removeElementClass(next.element, `zvp-panel-animate-${entry}`);
@@ -129,7 +132,7 @@ export class PanelMenu extends PopupMenu {
     this.measureIfSettled();
   }
 
-  /** Measures in the next frame, and only once, because many rows may change at the same time. */
+  /** Measures the panel in the next frame, and only once, because many rows may change at the same time. */
   private onSizeChange(): void {
     if (!this.visible) return;
     this.sizeChanged = true;
@@ -140,7 +143,7 @@ export class PanelMenu extends PopupMenu {
     if (this.sizeChanged && !this.slideTimer.isActive()) this.updateSize();
   }
 
-  /** Applies the panel's size at once. A slide that is under way ends. */
+  /** Gives the menu the size of its current panel at once. If panels are sliding, the slide ends. */
   updateSize(): void {
     this.slideTimer.fireTimerIfPending();
     if (this.visible) this.measurePanel();
@@ -151,11 +154,11 @@ export class PanelMenu extends PopupMenu {
     const panel = this.getCurrentPanel()?.element;
     if (!panel) return;
     const { style } = panel;
-    // The panel takes its natural size, as far as the player and the style sheet allow.
+    // Lets the panel take its natural size, as far as the player and the style sheet allow, to measure it.
     setSize(this.element);
     style.width = style.height = '';
     style.maxWidth = style.maxHeight = '100%';
-    // The sizes are rounded. Without an extra pixel, texts might wrap or the panel might scroll.
+    // Browsers round these sizes. One more pixel makes sure that no text wraps and the panel doesn't scroll.
     this.size = { width: panel.offsetWidth + 1, height: panel.offsetHeight + 1 };
     style.maxWidth = style.maxHeight = '';
     setSize(panel, this.size);
@@ -172,7 +175,7 @@ export class PanelMenu extends PopupMenu {
   }
 }
 
-/** Without a size, the element fills its container. */
+/** Sets an element's size. Without `size`, the element fills its container. */
 function setSize({ style }: HTMLElement, size?: Size): void {
   style.width = size ? `${size.width}px` : '100%';
   style.height = size ? `${size.height}px` : '100%';

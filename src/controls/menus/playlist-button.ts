@@ -56,7 +56,7 @@ export class PlaylistButton extends ControlButton {
     if (!isShown) return;
     const { title, index, length } = playlist;
     const position = { CURRENT_POSITION: index + 1, PLAYLIST_LENGTH: length };
-    // While the playlist is loading, its length is unknown.
+    // Shows no position while the playlist is loading, because its length (0) is still unknown.
     this.updateValue('text', length ? getLocalizedMessage('ZVP_PLAYLIST_POSITION', position) : null);
     this.setTitle(getLocalizedMessage(title ? 'ZVP_PLAYLIST_NAME' : 'ZVP_PLAYLIST', { PLAYLIST_NAME: title }));
   }

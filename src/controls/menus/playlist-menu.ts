@@ -14,10 +14,10 @@ const FADE_MS = 250;
 
 /** Lists the videos of the playlist, in the order in which they play. */
 export class PlaylistMenu extends PopupMenu {
-  /** Null while the menu is closed. */
+  /** The playlist that the menu shows. Null while the menu is closed. */
   private playlist: Playlist | null = null;
   private shuffleKey = 0;
-  /** The list's `updateCount` for which the rows were made. */
+  /** The `updateCount` of the playlist for which the rows were made. If it changes, the rows are made anew. */
   private itemsVersion = 0;
   private readonly items: PlaylistMenuItem[] = [];
   private currentItem: PlaylistMenuItem | undefined;
@@ -85,7 +85,7 @@ export class PlaylistMenu extends PopupMenu {
 
   override focus(): void {
     this.currentItem?.focus();
-    // While the playlist is loading, it has no links to focus.
+    // While the playlist is loading, it has no links to focus. The close button gets the focus then.
     if (!this.element.contains(document.activeElement)) this.closeButton.focus();
   }
 
@@ -110,11 +110,12 @@ export class PlaylistMenu extends PopupMenu {
     const subtitle = getLocalizedMessage(author ? 'ZVP_PLAYLIST_AUTHOR_AND_POSITION' : 'ZVP_PLAYLIST_POSITION', {
       CURRENT_POSITION: index + 1,
       PLAYLIST_LENGTH: length,
-      // These characters isolate the name: in Hebrew or Arabic, it would change the order of the numbers after it.
+      // These invisible characters isolate the name: without them, a Hebrew or Arabic name would change the order of
+      // the numbers after it.
       AUTHOR: `\u2068${author}\u2069`,
     });
     this.update({
-      // A list of single videos, chosen by the host page, has no title.
+      // If the host page has made a list of single videos, the list has no title.
       title: title || getLocalizedMessage('ZVP_PLAYLIST'),
       // The length is unknown while the playlist is loading.
       subtitle: length ? subtitle : null,
@@ -152,7 +153,7 @@ export class PlaylistMenu extends PopupMenu {
     this.currentItem?.setCurrent(true);
   }
 
-  /** All rows have the same height. */
+  /** Returns a row's height in pixels. All rows have the same. */
   private getItemHeight(): number {
     return this.items[0]?.element.offsetHeight || 1;
   }
@@ -165,8 +166,8 @@ export class PlaylistMenu extends PopupMenu {
   }
 
   /**
-   * Fills only the rows near the view, because a playlist may have thousands of videos. The first and the last row are
-   * filled, too: the focus can jump to them by a key.
+   * Fills only the rows near the visible part, because a playlist may have thousands of videos. The first and the last
+   * row are filled, too, because the keys "Home" and "End" focus them.
    */
   private fillItemsInView(): void {
     const { items } = this;
@@ -203,7 +204,7 @@ const rowContent: readonly UiTemplate[] = [
   },
 ];
 
-/** A row of the playlist. It is empty until it comes near the view. */
+/** A row of the playlist. It is empty until the viewer scrolls near it. */
 class PlaylistMenuItem extends UiElement {
   private isFilled = false;
 
@@ -224,7 +225,7 @@ class PlaylistMenuItem extends UiElement {
     this.element.setAttribute('aria-checked', String(isCurrent));
   }
 
-  /** Adds the contents. While the playlist is loading, that is only the row's number. */
+  /** Adds the row's contents. While the playlist is loading, only the row's number is known. */
   fill(): void {
     if (this.isFilled) return;
     this.isFilled = true;

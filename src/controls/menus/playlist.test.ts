@@ -62,7 +62,7 @@ test('only rows near the view are filled, and a shuffle under the open menu keep
   expect(document.activeElement!.getAttribute('aria-label')).toBe('{{Video 2}}');
   expect(getSubtitle()).toContain(`$PLAYLIST_LENGTH\u2069 • ${index + 1}/200`);
 
-  // The "End" key focuses the last row.
+  // Focuses the last row, as the "End" key does.
   getRows()[199].focus();
   expect(document.activeElement).toBe(getRows()[199]);
   await expect.poll(() => getRows()[195].textContent).toMatch(/^196/);

@@ -7,7 +7,7 @@ const makers = new Map([
   ['twitter', makeShareOnTwitterIcon],
 ]);
 
-/** `imageName` comes from the service. Returns undefined if the player has no icon of that name. */
+/** Returns the icon of a service for sharing, or undefined if the player has no icon of that name. */
 export function getShareServiceIcon(imageName: string): UiTemplate | undefined {
   return makers.get(imageName)?.();
 }

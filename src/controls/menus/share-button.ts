@@ -10,7 +10,7 @@ import type { ControlsHost } from '../controls-host';
 
 const SHARE_BUTTON_TYPE = 28664;
 
-/** With these errors, the viewer has cancelled the device's dialog, or it is still open. */
+/** Errors after which `SharePanel` doesn't open: the viewer has closed the device's dialog, or it is still open. */
 const answeredErrors = ['AbortError', 'InvalidStateError'];
 
 /** Opens the device's own dialog for sharing. If there is none, or if it fails, `SharePanel` opens. */
@@ -64,7 +64,7 @@ export class ShareButton extends LoggedButton {
       return;
     }
     const url = config.getVideoUrl(videoData.videoId ?? '', api.getPlaylistId(), null, true);
-    // The call fails in a frame that has no permission for it.
+    // In a frame that has no permission to share, this call fails, and `SharePanel` opens.
     navigator.share({ title: videoData.title, url }).catch(({ name }) => {
       if (this.isDisposed() || answeredErrors.includes(name)) return;
       host.menus.use(element, ({ share }) => share.showAnchored(element));

@@ -15,20 +15,20 @@ import { getShareServiceIcon } from './service-icons';
 const FADE_MS = 250;
 const MAXIMUM_SERVICES = 3;
 
-/** The service's answer. All its values must be checked. */
+/** The service's response. Every value in it must be checked before use. */
 interface ShareReply {
   links?: unknown;
   /** Address of a page with more ways to share. */
   more?: unknown;
 }
 
-/** `img` names the icon, `sname` the service. */
+/** A site on which the viewer can share the video: `img` is the name of its icon, `sname` the site's name. */
 type ServiceLink = Partial<Record<'img' | 'url' | 'sname', unknown>> | null;
 
-/** Offers the video's address, ready to be copied, and services to share it on. */
+/** Shows the video's address, ready to be copied, and buttons to share it on other sites. */
 export class SharePanel extends PopupMenu {
   private readonly serviceButtons: UiElement[] = [];
-  /** The latest request. Answers to earlier ones are ignored. */
+  /** The latest request. Responses to earlier requests are ignored. */
   private request: XMLHttpRequest | undefined;
   private readonly shareLink = this.namedElements['zvp-share-panel-link'];
   private readonly closeButton = this.namedElements['zvp-share-panel-close'];
@@ -96,7 +96,8 @@ export class SharePanel extends PopupMenu {
       FADE_MS,
     );
     this.listenOn(this.closeButton, 'click', this.close);
-    // Only the close button has a tooltip. The link gets the focus at once, so its tooltip would cover the services.
+    // Only the close button has a tooltip. A tooltip of the link would open at once, because the link gets the focus,
+    // and would cover the buttons below it.
     this.addDisposeCallback(host.tooltip.attachTooltip(this.closeButton));
     this.listenOn(this.includePlaylistCheckbox, 'click', this.refreshSharePanel);
     this.listen('click', this.onPanelClick);
@@ -123,7 +124,7 @@ export class SharePanel extends PopupMenu {
     this.shareLink.focus();
   }
 
-  /** Shows the video's address at once, and requests the list of services. */
+  /** Shows the video's address, and requests the list of sites to share it on. */
   private refreshSharePanel(): void {
     const { api } = this;
     const videoId = api.getVideoData()?.videoId ?? '';
@@ -202,7 +203,7 @@ export class SharePanel extends PopupMenu {
     for (const button of this.serviceButtons.splice(0)) button.dispose();
   }
 
-  /** Closes the panel after a click beside its content. */
+  /** Closes the panel if the viewer has clicked outside its content. */
   private onPanelClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Node | null;
     if (!this.innerContent.contains(target) && !this.closeButton.contains(target)) this.close();
@@ -215,7 +216,7 @@ export class SharePanel extends PopupMenu {
   }
 }
 
-/** False for an address that would run a script or lead nowhere. */
+/** Returns false for an empty address, and for one that would run a script. */
 function isUsableUrl(url: unknown): url is string {
   return typeof url === 'string' && url !== '' && isSafeUrl(url);
 }

@@ -35,7 +35,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Returns what is visible below the link. */
+/** Returns the texts of the buttons, or of the error, that are visible below the link. */
 const getServices = () =>
   [...panel.element.querySelectorAll<HTMLElement>('.zvp-share-panel-service-button, .zvp-share-panel-error')]
     .filter((element) => element.offsetParent)

@@ -6,19 +6,20 @@ import { getPlayerRootElement } from '../../player/modules/player-facade';
 import type { ControlsHost } from '../controls-host';
 import { Activity } from '../frame/autohide-tracker';
 
-/** A mouse that moves no further than this counts as still. */
+/** If the mouse moves by at most this many pixels, it counts as still. */
 const STILL_PIXELS = 5;
 
 /**
- * Lets clicks pass through an element that has appeared under the viewer's pointer: a second click there is meant for
- * the picture. This ends when the mouse moves. For fingers, it ends after `fingerMs`, the time to notice the element.
+ * Lets clicks pass through an element that has appeared under the viewer's pointer: a second click there is still meant
+ * for the picture. This ends when the mouse moves. On touch screens, it ends after `fingerMs`, when the viewer has had
+ * time to notice the element.
  */
 export class ClickThrough extends Disposable {
   private readonly root = getPlayerRootElement(this.host.api);
-  /** Active while clicks pass through. */
+  /** Listeners that notice when the mouse moves or a touch begins. Active while clicks pass through. */
   private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
   private readonly fingerTimer: OneShotTimer;
-  /** Where the mouse was before it moved. */
+  /** Position of the mouse before its first movement. Null until then. */
   private start: PagePoint | null = null;
 
   constructor(
@@ -54,8 +55,8 @@ export class ClickThrough extends Disposable {
   }
 
   /**
-   * For fingers, ends the time in which clicks pass through, but not in the middle of a tap, whose click is still to
-   * come.
+   * Called after `fingerMs`. On touch screens, lets the element take clicks from now on. During a touch it waits for
+   * the next one, because the click of this one is still to come.
    */
   private onFingerTime(): void {
     if (this.host.isTouchMode() && !(this.host.autohide.activityFlags & Activity.Touch)) this.end();

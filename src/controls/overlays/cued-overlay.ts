@@ -19,16 +19,17 @@ import { PosterImage } from './poster-image';
 const FADE_MS = 250;
 
 /**
- * Poster, play button and length of a video that waits for the viewer. Clicks on them count as clicks on the picture.
+ * Shows the poster, the play button and the length of a video that hasn't started. Clicks on them count as clicks on
+ * the picture.
  */
 export class CuedThumbnailOverlay extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
   private readonly firstVideo = this.api.getVideoData();
-  /** Created when it is first needed, because most videos start by themselves. */
+  /** The button is created when it is first needed, because most videos start by themselves. */
   private playButton: LargePlayButton | null = null;
   private readonly poster: PosterImage;
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
-  /** Makes one update for all events that fire at the same time. */
+  /** Updates the overlay once, even if several events fire at the same time. */
   private readonly updateTimer = this.registerDisposable(new OneShotTimer(this.updateCuedOverlay, 0, this));
 
   constructor(api: PlayerModuleApi) {
@@ -77,7 +78,8 @@ export class CuedThumbnailOverlay extends PlayerElement {
       this.describeVideo(!isBare);
     } else {
       this.fade.hide();
-      // If the picture is already moving, the poster disappears without a fade, because nothing may cover the video.
+      // If the video is already moving, the poster disappears at once, without a fade, because nothing may cover the
+      // video.
       if (!state.hasStateFlag(StateFlag.Buffering)) this.fade.stop();
     }
   }
@@ -85,15 +87,15 @@ export class CuedThumbnailOverlay extends PlayerElement {
   private showPlayButton(shown: boolean): void {
     if (!this.playButton) {
       this.playButton = this.registerDisposable(new LargePlayButton(this.config, this.firstVideo));
-      // The button's place is between the poster and the video's length.
+      // Inserts the button between the poster and the video's length.
       this.playButton.attachTo(this.element, 1);
     }
     this.playButton.setComponentVisible(shown);
   }
 
   /**
-   * Whether only the poster is shown: while another screen plays, or on profile pages if a module takes over after the
-   * end.
+   * Returns whether the poster is shown without a play button: while another screen plays, or on profile pages after
+   * the end if a module, such as the end screen, takes over.
    */
   private isPictureOnly(state: PlayerState): boolean {
     const isEnded = state.hasStateFlag(StateFlag.Ended);

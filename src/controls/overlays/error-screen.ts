@@ -17,7 +17,7 @@ import { TvStaticNoise } from './tv-static';
 
 /** The service's number for its article about player errors. */
 const HELP_ARTICLE_ID = 1_000_001;
-/** In pixels. Browsers may round two equal heights differently. */
+/** Two heights count as equal if they differ by no more than this, in pixels: browsers may round them differently. */
 const ROUNDING = 1;
 
 /** Covers the player and says why the video doesn't play. In embedded players it can suggest other videos. */
@@ -78,7 +78,7 @@ export class ErrorScreen extends PlayerElement {
       const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
       const leftHeight = size.height - barsHeight - content.scrollHeight;
       related.layoutRelatedSuggestions(size, leftHeight);
-      // If the text doesn't fit, the pictures become smaller, before the text does.
+      // If the text doesn't fit, makes the pictures smaller. Only if that isn't enough, the text gets smaller, too.
       const missingHeight = content.scrollHeight - content.clientHeight;
       if (missingHeight > ROUNDING) related.layoutRelatedSuggestions(size, leftHeight - missingHeight);
     }
@@ -92,7 +92,7 @@ export class ErrorScreen extends PlayerElement {
       this.tvStatic = this.registerDisposable(new TvStaticNoise());
       this.tvStatic.attachTo(this.element, 0);
     } catch {
-      // The noise can't be drawn. The error's text is enough.
+      // The browser can't draw the noise behind the error's text. The text alone is enough.
     }
   }
 
@@ -112,7 +112,10 @@ export class ErrorScreen extends PlayerElement {
     }
   }
 
-  /** On the service's own pages, opens the help article beside the player. Elsewhere the browser follows the link. */
+  /**
+   * Called for a click on the link to the help article. On the watch page, the page shows the article beside the
+   * player. On other pages, the browser follows the link.
+   */
   private openErrorHelpArticle(event: MouseEvent): void {
     const { api } = this;
     if (!handleVideoLinkClick(event, api, !this.config.isWatchPagePlayer())) return;

@@ -8,7 +8,7 @@ import { makeLinkTemplate, splitLinkedText } from '../../ui/linked-text';
 import type { UiTemplate, UiValue } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** An error's text with a link to a help page. */
+/** A text with a link to a help page, which replaces the error's usual text. */
 interface HelpText {
   messageKey: string;
   url: string;
@@ -20,7 +20,7 @@ const playerError = 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
 const missingFormats = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
 const missingPlugin = 'ZVP_HTML5_FLASH_DEPRECATED';
 
-/** Keys are the message keys of the errors. */
+/** The texts with links, by the message key of the error's usual text. */
 const helpTexts: Readonly<Record<string, HelpText | undefined>> = {
   [playerError]: { messageKey: 'ZVP_ERROR_GENERIC_WITH_LINK_AND_CPN', url: playerErrorHelpUrl },
   [missingFormats]: { messageKey: 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK_WITH_LINK', url: videoFormatsHelpUrl },
@@ -36,7 +36,7 @@ function findHelpText(key: string, { playerStyle, isHouseBrandPlayer }: PlayerCo
   const isOldMoviesPage =
     playerStyle === moviesPlayerStyle && [missingFormats, 'ZVP_ERROR_UNSUPPORTED_DEVICE'].includes(key);
   if (isOldMoviesPage) return helpTexts[missingPlugin];
-  // The parent company's products have help pages of their own.
+  // Returns no link in players of the parent company's other products, which have help pages of their own.
   return isHouseBrandPlayer && key !== missingPlugin ? undefined : helpTexts[key];
 }
 
@@ -72,7 +72,7 @@ function buildErrorLinkTemplate(
 
 const LINK = /<a\s+href=["']([^"']+)["'](?:\s+target=["']([^"']*)["'])?>([^<>]+)<\/a>/;
 
-/** Turns the links in a text from the service into elements. Any other markup stays text. */
+/** Turns the links in a text from the service into elements. Any other HTML is shown as plain text. */
 export function buildLinkedText(text: string): UiValue[] {
   const pieces: UiValue[] = [];
   const parts = text.split(LINK);
@@ -83,7 +83,7 @@ export function buildLinkedText(text: string): UiValue[] {
   return pieces;
 }
 
-/** Returns an element instead of a template, in which a text such as "{{title}}" would be a binding. */
+/** Makes an element, not a template: in a template, a link's text such as "{{title}}" would be replaced by a value. */
 function makeLink(url: string, target: string | undefined, text: string): HTMLAnchorElement {
   const link = document.createElement('a');
   link.href = sanitizeUrl(url);

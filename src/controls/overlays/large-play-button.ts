@@ -24,7 +24,8 @@ export class LargePlayButton extends UiElement {
         ? makeColouredIcon()
         : [config.isHouseBrandPlayer ? makeHouseBrandPlayIcon() : makeLargePlayIcon()],
     });
-    // The colour comes from outside, so it isn't set in the template: there, it could contain other styles, too.
+    // Sets the colour here, not in the template. It comes from outside, and in a template's style it could add other
+    // styles, too.
     const disc = this.namedElements[COLOURED_DISC];
     if (disc) disc.style.backgroundColor = color;
     this.namedElements[COLOURED_BADGE]?.setAttribute('fill', color);

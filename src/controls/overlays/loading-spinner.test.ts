@@ -25,7 +25,7 @@ function setState(state: PlayerState): void {
   application.players.mainPlayer.states.setPlayerState(state);
 }
 
-/** Returns whether the spinner is visible at the end. */
+/** Sets the player's state. Returns whether the spinner is visible after this time. */
 function waitFor(flags: number, ms: number): boolean {
   setState(new PlayerState(flags));
   vi.advanceTimersByTime(ms);

@@ -7,7 +7,7 @@ import { makeSpinnerTemplate } from '../../ui/spinner';
 import { PlayerElement } from '../player-element';
 
 const MESSAGE_CLASS = 'zvp-spinner-message';
-/** The spinner appears after this time, not for shorter waits. */
+/** The spinner appears if playback has waited for this long. */
 const PATIENCE_MS = 500;
 
 export class LoadingSpinner extends PlayerElement {

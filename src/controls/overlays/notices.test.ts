@@ -35,7 +35,7 @@ test('each video shows its own notice of paid promotion, a second time only if i
   const overlay = new PaidPromotionOverlay(api);
   const notice = overlay.element.querySelector<HTMLElement>('.zvp-paid-content-overlay-text')!;
   const getShownText = () => (notice.style.display === 'none' ? '' : notice.textContent);
-  /** Returns the notice that is visible after some time of playback. */
+  /** Plays a video for `ms` milliseconds. Returns the notice that is visible then. */
   const play = (videoId: string, text: string, ms: number) => {
     load({ video_id: videoId, paid_content_overlay_text: text, paid_content_overlay_duration_ms: '5000' });
     setState(StateFlag.Playing);
@@ -71,7 +71,7 @@ test('the intro can be skipped when it begins and whenever the controls are call
   expect(button.isPopupShown()).toBe(true);
   button.element.click();
   expect([seekTo.mock.calls, button.isPopupShown()]).toEqual([[[65]], false]);
-  // An ad hides the button. During the ad, the controls don't bring it back.
+  // An ad hides the button, which doesn't return when the controls appear during the ad.
   const { events, players } = application;
   application.raise('crn_intro');
   players.setPresentingPlayer(PlayerTypes.Ad);

@@ -7,7 +7,7 @@ import { UiElement } from '../../ui/ui-component';
 import { PlayerElement } from '../player-element';
 
 const FADE_MS = 100;
-/** A video's notice isn't shown again if the viewer has seen it for this long. */
+/** If the viewer has seen a video's notice for this long, the notice isn't shown again. */
 const SEEN_MS = 3000;
 
 /** Says at the start of a video that it contains paid promotion. */

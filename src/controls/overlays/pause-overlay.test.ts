@@ -76,7 +76,8 @@ test('captions stay in view: the videos wait behind their button, also for capti
   setState(Paused);
   expect(isExpanded()).toBe(false);
 
-  // Captions that are shown without being switched on, as for a dialogue in another language.
+  // Some captions are shown although the viewer hasn't switched them on, for example for a dialogue in another
+  // language.
   captions.applyOption.mockReturnValue({});
   setState(Playing);
   rootView.element.insertAdjacentHTML('beforeend', '<div class="caption-window"></div>');
@@ -108,7 +109,7 @@ test.each([
   [640, 360, false, 137.5],
   [740, 360, false, 128.4],
   [1280, 720, true, 284],
-  // There are no tiles, because they would cover the middle of the picture or the title.
+  // These players show no tiles, because tiles would cover the middle of the picture or the title.
   [600, 300, false, undefined],
   [740, 360, true, undefined],
   [360, 640, false, undefined],

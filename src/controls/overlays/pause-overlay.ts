@@ -21,11 +21,13 @@ import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const FADE_MS = 100;
 const GAP = 8;
-/** Pixels below the middle of the picture that stay free: viewers who have paused there click there again. */
+/**
+ * This many pixels below the middle of the picture stay free, because viewers who have paused there click there again.
+ */
 const FREE_BELOW_MIDDLE = 24;
 /** The narrowest tile whose text can be read, as a share of the usual width. */
 const SMALLEST_SHARE = 0.55;
-/** A narrower player has no room for the buttons beside the row. */
+/** In a player narrower than this, in pixels, there is no room for the buttons beside the row. */
 const MINIMUM_WIDTH = 480;
 /**
  * Clicks on tiles are ignored for this long: the tiles appear under the pointer of a viewer who only wanted to pause.
@@ -42,9 +44,10 @@ export class PauseOverlay extends SuggestionStrip {
   private readonly clickThrough = this.registerDisposable(new ClickThrough(this.element, this.host, CLICK_GUARD_MS));
   private collapsedByViewer = false;
   private isExpanded = false;
-  /** When the overlay appeared; 0 while it is hidden. */
+  /** Time at which the overlay appeared, in milliseconds, or 0 while it is hidden. */
   private showTime = 0;
-  // Videos and sizes are only read when the viewer pauses, because most playbacks never pause.
+  // True if the videos or the player's size have changed since the last pause. Both are only read when the viewer
+  // pauses, because most playbacks never pause.
   private hasNewVideos = true;
   private hasNewSize = true;
   private hasRoom = false;
@@ -103,17 +106,20 @@ export class PauseOverlay extends SuggestionStrip {
       return;
     }
     this.fade.show();
-    // After a seek or a new size, the panel stays open or closed as it was.
+    // If the overlay was already shown, before a seek or a change of the size, the panel stays open or closed.
     this.setExpanded(this.showTime ? this.isExpanded : !this.collapsedByViewer && !this.hasCaptions());
     if (this.showTime) return;
     this.showTime = nowMs();
     this.clickThrough.begin();
   }
 
-  /** Whether captions are visible. Many viewers pause to read them, and the open panel would cover them. */
+  /**
+   * Returns whether captions are visible. The panel then starts closed, because many viewers pause to read the
+   * captions.
+   */
   private hasCaptions(): boolean {
     const { element } = getPlayerRootElement(this.api);
-    // Some captions are shown without being switched on.
+    // Also looks for visible captions, because some are shown although the viewer hasn't switched them on.
     return getModuleManager(this.api).captions.areOn() || element.querySelector('.caption-window') !== null;
   }
 
@@ -189,9 +195,12 @@ export class PauseOverlay extends SuggestionStrip {
   }
 }
 
-/** Returns null if the tiles would cover the middle of the picture. `isBig` says whether the controls are large. */
+/**
+ * Computes the tiles' size. Returns null if the tiles would cover the middle of the picture. `isBig` says whether the
+ * controls are large.
+ */
 export function computePauseLayout({ width, height }: Size, isBig: boolean): StripLayout | null {
-  // `bottom`: from the player's lower edge to the tiles, as in the style sheet.
+  // `bottom` is the distance from the player's lower edge to the tiles, as in the style sheet.
   const [sides, usualWidth, bottom, padding] = isBig ? [112, 320, 126, 32] : [58, 192, 77, 16];
   const stripWidth = width - sides;
   const highestImage = height / 2 - FREE_BELOW_MIDDLE - bottom;

@@ -7,8 +7,8 @@ import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';
 
 /**
- * A video's images, largest first. If the player isn't larger than the width and height here, in device pixels, the
- * next image is enough.
+ * A video's images, largest first. An image is only used if the player is wider or higher than the numbers here, in
+ * device pixels.
  */
 const images: readonly (readonly [name: string, width: number, height: number])[] = [
   ['maxresdefault.jpg', 640, 480],
@@ -23,19 +23,19 @@ const images: readonly (readonly [name: string, width: number, height: number])[
 export class PosterImage extends UiElement {
   private videoId: string | undefined;
   private image = '';
-  /** Width of the player that the image was chosen for. */
+  /** Width of the player when the image was chosen. For a wider player, a larger image may be needed. */
   playerWidth = 0;
 
   constructor() {
     super({ tag: 'div', class: 'zvp-cued-thumbnail-overlay-image' });
   }
 
-  /** Prefers the playlist's image to the video's. */
+  /** Chooses and shows an image: the playlist's if there is one, or the video's. */
   updatePosterImage(config: PlayerConfig, player: Size, playlist: Playlist | null, video: VideoData | null): void {
     const image = toBackgroundImage(findPosterUrl(config, player, [playlist, video?.videoId ? video : null]));
     this.playerWidth = player.width;
     if (image === this.image) return;
-    // The previous image of the same video stays visible below until the new one is loaded.
+    // If the video is the same, its previous image stays visible below the new one until that is loaded.
     const isSameVideo = this.image && this.videoId === video?.videoId;
     this.element.style.backgroundImage = isSameVideo ? `${image}, ${this.image}` : image;
     this.image = image;

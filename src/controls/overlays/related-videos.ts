@@ -9,13 +9,13 @@ import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const MIN_PLAYER_SIDE = 150;
 const MIN_TILE_WIDTH = 50;
-/** Narrower images have no room for the video's length. */
+/** Images narrower than this, in pixels, don't show the video's length. */
 const MIN_WIDTH_WITH_DURATION = 100;
-/** Height that must be free below the error's text, in addition to the images. */
+/** Pixels that must be free below the error's text, in addition to the height of the images. */
 const RESERVED_HEIGHT = 100;
 const PADDING = 24;
 
-/** Other videos below the text of an error. */
+/** Suggests other videos below the text of an error. */
 export class RelatedOnErrorOverlay extends SuggestionStrip {
   constructor(api: PlayerModuleApi) {
     super(api, 'zvp-related-on-error-overlay');
@@ -24,7 +24,7 @@ export class RelatedOnErrorOverlay extends SuggestionStrip {
     refresh();
   }
 
-  /** Hides the videos if they don't fit. */
+  /** Fits the videos into the available height, or hides them if they don't fit. */
   layoutRelatedSuggestions(player: Size, availableHeight = Number.POSITIVE_INFINITY): void {
     const layout = computeRelatedLayout(player, this.suggestions.length, availableHeight);
     this.setComponentVisible(layout !== null);
@@ -54,7 +54,7 @@ export class RelatedOnErrorOverlay extends SuggestionStrip {
   }
 }
 
-/** Returns null if the tiles don't fit. */
+/** Computes the size of the tiles with the suggested videos. Returns null if they don't fit. */
 export function computeRelatedLayout(
   player: Size,
   count: number,

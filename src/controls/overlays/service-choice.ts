@@ -1,9 +1,13 @@
 /**
  * Something that the viewer switches on or off at the service, such as a subscription. The button changes at once. If
- * the service refuses, `takeBack` restores the last state that it has accepted, even after several quick clicks.
+ * the service refuses, calls `takeBack` with the last state that the service has accepted, even after several quick
+ * clicks.
  */
 export class ServiceChoice {
-  /** Number of requests under way, and the last state that the service has accepted. Null if there are none. */
+  /**
+   * The number of requests without a response, and the last state that the service has accepted. Null if there are no
+   * such requests.
+   */
   private open: { count: number; accepted: boolean } | null = null;
 
   constructor(
@@ -11,7 +15,7 @@ export class ServiceChoice {
     private readonly takeBack: (on: boolean) => void,
   ) {}
 
-  /** Must be called before the button changes. Returns a function to call with the service's decision. */
+  /** Must be called before the button changes. Returns a function that must be called with the service's decision. */
   begin(on: boolean): (isAccepted: boolean) => void {
     this.open ??= { count: 0, accepted: this.isOn() };
     const { open } = this;

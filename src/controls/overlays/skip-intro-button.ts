@@ -14,7 +14,7 @@ const NAMESPACE = 'intro';
 /** Offers to skip the video's intro: when it begins, and whenever the controls appear during it. */
 export class SkipIntroButton extends PopupMenu {
   private readonly hideTimer = this.registerDisposable(new OneShotTimer(this.withdraw, OFFER_MS, this));
-  /** In seconds; NaN if the video has no intro. */
+  /** Start and end of the intro in seconds. NaN if the video has no intro. */
   private start = Number.NaN;
   private end = Number.NaN;
 
@@ -35,8 +35,8 @@ export class SkipIntroButton extends PopupMenu {
     this.playerEvents.listen('videodatachange', (reason) => {
       if (reason === 'dataloaded') this.readIntro();
     });
-    // Forgets the previous video's intro. Without this, the button would seek to its end until the new video's data is
-    // loaded.
+    // Forgets the previous video's intro. Without this, a click would seek to the end of that intro until the new
+    // video's data is loaded.
     this.playerEvents.listen('videoplayerreset', () => this.readIntro());
     this.playerEvents.listen('crn_intro', () => this.offer());
     this.playerEvents.listen('crx_intro', () => this.withdraw());
@@ -48,7 +48,10 @@ export class SkipIntroButton extends PopupMenu {
     this.readIntro();
   }
 
-  /** Also runs when an ad begins or ends, so that the intro's cue range is entered again. */
+  /**
+   * Reads when the intro of the main video begins and ends. Also runs when an ad begins or ends: adding the cue range
+   * again makes the player report again that playback is inside the intro.
+   */
   private readIntro(): void {
     this.withdraw();
     const { introStartMs = Number.NaN, introEndMs = Number.NaN } = this.api.getVideoData(PlayerTypes.Main) ?? {};

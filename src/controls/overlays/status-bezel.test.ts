@@ -27,7 +27,7 @@ test('each command flashes for half a second, also during the flash of the last 
   vi.advanceTimersByTime(100);
   expect(bezel.visible).toBe(true);
   bezel.flashVolumeBezel(55, false);
-  // The badge is hidden for a moment, which restarts its animation.
+  // The badge is hidden for a moment, because that restarts its animation.
   expect(bezel.visible).toBe(false);
   vi.advanceTimersByTime(509);
   expect(bezel.visible).toBe(true);

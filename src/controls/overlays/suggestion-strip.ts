@@ -18,7 +18,7 @@ import { PlayerElement } from '../player-element';
 const MAX_TILES = 16;
 const SCROLL_MS = 1000;
 
-/** In pixels. The tiles lie side by side, each with the gap behind it. */
+/** Sizes of the row in pixels. The tiles lie side by side, each with the gap behind it. */
 export interface StripLayout {
   stripWidth: number;
   tileWidth: number;
@@ -28,14 +28,17 @@ export interface StripLayout {
   buttonBottom: number;
 }
 
-/** A row of suggested videos that can be scrolled. Subclasses decide what a tile shows, and how large it is. */
+/** A row of suggested videos that can be scrolled. Subclasses decide what a tile shows and how large it is. */
 export abstract class SuggestionStrip extends PlayerElement {
   protected suggestions: (Playlist | VideoData)[] = [];
   private readonly strip = this.namedElements['zvp-suggestions'];
   private readonly tiles: SuggestionTile[] = [];
   private readonly animator = this.registerDisposable(new EasedValueAnimator((offset) => this.scrollTo(offset)));
   private layout: StripLayout = { stripWidth: 0, tileWidth: 0, imageHeight: 0, gap: 0, buttonBottom: 0 };
-  /** The scroll position: 0 at the start, negative towards the end. While the row moves, its target. */
+  /**
+   * The scroll position: 0 at the start, negative towards the end. While a button scrolls the row, this is already the
+   * position at the end of the movement.
+   */
   private offset = 0;
 
   constructor(api: PlayerModuleApi, className: string, buttons: readonly UiChild[] = []) {
@@ -56,7 +59,10 @@ export abstract class SuggestionStrip extends PlayerElement {
     this.listenOn(this.strip, 'scroll', this.onScroll);
   }
 
-  /** Returns the contents of a tile, with the bindings "title", "hover_title", "details" and "duration". */
+  /**
+   * Returns a tile's contents. Their texts may contain the placeholders "title", "hover_title", "details" and
+   * "duration".
+   */
   protected abstract makeTileContent(): UiTemplate[];
 
   /** Returns the text below the title. */
@@ -131,8 +137,8 @@ export abstract class SuggestionStrip extends PlayerElement {
   }
 
   /**
-   * Must be called when the row appears again: the browser then restores its old position, even if the row has been
-   * scrolled while hidden.
+   * Scrolls to the right position again. Must be called when the row appears, because the browser restores an old
+   * position then, even if the row has been scrolled while hidden.
    */
   protected restoreOffset(): void {
     if (!this.animator.isMoving()) this.scrollTo(this.offset);
@@ -157,11 +163,14 @@ export abstract class SuggestionStrip extends PlayerElement {
 
   private updateRelatedScrollButtons(): void {
     setElementClass(this.element, 'zvp-scroll-min', this.offset >= 0);
-    // Browsers may end the scrolling before the last gap.
+    // The gap is added because browsers may stop scrolling before the last gap.
     setElementClass(this.element, 'zvp-scroll-max', this.offset <= this.getLowestOffset() + this.layout.gap);
   }
 
-  /** Follows scrolling by finger and by the keyboard's focus. */
+  /**
+   * Called when the row scrolls. Updates the buttons if the viewer has scrolled by finger, or by moving the keyboard's
+   * focus.
+   */
   private onScroll(): void {
     if (this.animator.isMoving()) return;
     this.offset = -this.strip.scrollLeft;
@@ -169,7 +178,7 @@ export abstract class SuggestionStrip extends PlayerElement {
     this.loadImages();
   }
 
-  /** Loads the visible images, and as many after them. */
+  /** Loads the images in the visible part of the row, and in the next part of the same width. */
   private loadImages(): void {
     const { stripWidth, tileWidth, gap } = this.layout;
     const end = 2 * stripWidth - this.offset;
@@ -193,7 +202,7 @@ class SuggestionTile extends UiElement {
         href: '{{link}}',
         target: '_blank',
         'aria-label': '{{aria_label}}',
-        // The tiles appear one after the other.
+        // Each tile appears a little later than the previous one.
         style: `transition-delay: ${index / 20}s`,
       },
       children,
@@ -236,12 +245,12 @@ function makeScrollButton(className: string, messageKey: string, icon: UiTemplat
   };
 }
 
-/** Returns the suggested video. For a playlist, that is its current one. */
+/** Returns the suggested video. If a playlist is suggested, returns its current video. */
 function getVideo(suggestion: Playlist | VideoData): VideoData | null {
   return 'getVideoDataAt' in suggestion ? suggestion.getVideoDataAt() : suggestion;
 }
 
-/** A text without letters keeps the element's previous direction. */
+/** Sets the direction in which the text is written. A text without letters doesn't change it. */
 function setTextDirection(element: HTMLElement, text: string): void {
   if (isRightToLeftText(text)) element.dir = 'rtl';
   else if (isLeftToRightText(text)) element.dir = 'ltr';

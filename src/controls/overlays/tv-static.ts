@@ -2,14 +2,14 @@ import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 
-/** The noise is drawn larger than the player, so that it can be shifted. */
+/** The noise is drawn this many times larger than the player, so that it can be shifted in each frame. */
 const ZOOM = 1.5;
 const FRAME_MS = 75;
 const LEVELS = 35;
 const BAND_HEIGHT = 75;
 const BAND_STEP = 7;
 
-/** The noise of an old television set without a station. */
+/** Draws the noise of an old television set without a station. */
 export class TvStaticNoise extends UiElement {
   private readonly canvas = this.element as Element as HTMLCanvasElement;
   private readonly context = getContext(this.canvas);
@@ -46,7 +46,7 @@ export class TvStaticNoise extends UiElement {
     this.canvas.width = width;
     this.canvas.height = height;
     this.noise = makeNoise(width, height);
-    // Because the steps are primes, it takes long until the picture repeats itself.
+    // In each frame, the noise moves by these steps. They are primes, so that it takes long until a frame repeats.
     this.stepX = findPrimeStep(width);
     this.stepY = findPrimeStep(height / 10);
     this.context.scale(ZOOM, ZOOM);
@@ -83,7 +83,7 @@ function makeNoise(width: number, height: number): HTMLCanvasElement {
   return canvas;
 }
 
-/** Returns the first prime from 60 % of `n` on. */
+/** Returns the first prime between 60 % of `n` and `n`. */
 export function findPrimeStep(n: number): number {
   const start = Math.floor(0.6 * n);
   for (let p = Math.max(start, 2); p < n; p++) if (isPrime(p)) return p;

@@ -17,7 +17,7 @@ const FADE_MS = 100;
 /** The service's number for this kind of button. */
 const VISUAL_ELEMENT_TYPE = 51663;
 
-/** Offers to turn on the sound of a video that could only start muted. */
+/** Offers to turn on the sound. Shown if the browser allowed the video to start only without sound. */
 export class UnmuteButton extends PopupMenu {
   private isImpressionLogged = false;
   private isClickLogged = false;

@@ -6,7 +6,7 @@ import { PlayerElement } from '../player-element';
 
 const BAR = 'zvp-ad-persistent-progress-bar';
 
-/** A thin line that shows how much of an ad is over, even while the controls are hidden. */
+/** A thin line that shows how much of an ad has been played, even while the controls are hidden. */
 export class PersistentAdProgressBar extends PlayerElement {
   constructor(api: PlayerModuleApi) {
     super(api, { tag: 'div', class: `${BAR}-container`, children: [{ tag: 'div', class: BAR }] });

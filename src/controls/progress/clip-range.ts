@@ -19,8 +19,8 @@ export function makeClipHandles(): UiTemplate[] {
 }
 
 /**
- * Marks the clip: the part of the video that the player was asked to play. A click on one of its ends, or playback
- * outside of it, removes the limits.
+ * Marks the clip on the progress bar: the part of the video to which the page has limited playback. A click on one of
+ * its ends, or playback outside the clip, removes the limits.
  */
 export class ClipRange extends Disposable {
   private start = 0;

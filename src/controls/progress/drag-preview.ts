@@ -11,7 +11,9 @@ const SHOW_DELAY_MS = 200;
 const FADE_MS = 100;
 const PREFETCH_INTERVAL_MS = 250;
 
-/** Shows pictures of the storyboard while the viewer drags the play head. */
+/**
+ * Base class of previews that show small pictures of the video (its "storyboard") while the viewer drags the play head.
+ */
 export abstract class DragPreview extends PlayerElement {
   protected storyboard: Storyboard | null = null;
   protected playerSize = { width: 0, height: 0 };
@@ -54,7 +56,7 @@ export abstract class DragPreview extends PlayerElement {
   private start(): void {
     const storyboard = this.api.getVideoData()?.getStoryboard();
     if (!storyboard?.levels.length) return;
-    // Called before the rest, because this ends a preview that is still fading out.
+    // `show` must come first: it ends a preview that is still fading out.
     this.fade.show(SHOW_DELAY_MS);
     if (storyboard === this.storyboard) return;
     this.stop();

@@ -47,7 +47,7 @@ function dragTo(seconds: number): void {
 
 const getVisible = () => [filmstrip.visible, framePreview.visible];
 
-/** Returns the second whose frame the element shows. Each sheet has 5 x 5 frames, one per second. */
+/** Returns the second of the video that the element shows. Each image file has 5 x 5 pictures, one per second. */
 function getShownSecond(element: HTMLElement): number {
   const { backgroundImage, backgroundPosition, backgroundSize } = element.style;
   const [x, y] = backgroundPosition.split(' ').map(Number.parseFloat);

@@ -9,8 +9,8 @@ const LENS_SIDE = 141;
 const LENS_SIDE_BIG = 211;
 
 /**
- * A strip of small pictures that scrolls while the viewer drags the play head. A larger one in the middle shows the
- * target time.
+ * A strip of small pictures that scrolls while the viewer drags the play head. A larger picture in the middle shows the
+ * time to which the video will seek.
  */
 export class StoryboardFilmstrip extends DragPreview {
   private lensFrame = Number.NaN;

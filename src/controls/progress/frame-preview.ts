@@ -16,7 +16,10 @@ export class StoryboardFramePreview extends DragPreview {
     });
   }
 
-  /** Keeps the preview until the video itself shows the target time. */
+  /**
+   * Returns true while the video is still seeking after the drag: the preview stays until the video itself shows the
+   * new time.
+   */
   protected override outlastsDrag(state: PlayerState): boolean {
     return state.hasStateFlag(StateFlag.Seeking | StateFlag.Buffering);
   }

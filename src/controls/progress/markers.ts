@@ -5,7 +5,7 @@ import type { ProgressBarGeometry } from './progress-bar-geometry';
 const CHAPTER = 'zvp-chapter-marker';
 const AD = 'zvp-ad-progress';
 const TIME = 'zvp-time-marker';
-/** In pixels. Icons that are closer together than this would overlap. */
+/** An icon is hidden if it is closer than this to the previous one, in pixels: they would overlap. */
 const MIN_ICON_DISTANCE = 24;
 
 interface Marker {
@@ -17,18 +17,21 @@ interface Marker {
 /** The parent elements of the markers on the bar, and of the icons above it. */
 interface MarkerLists {
   chapters: HTMLElement;
-  /** For all markers that aren't chapters. Null if the player doesn't show them. */
+  /** Parent of all markers that aren't chapters, such as those of ads. Null if the player doesn't show them. */
   ads: HTMLElement | null;
   icons: HTMLElement;
 }
 
-/** Shows the visible cue ranges on the progress bar. */
+/**
+ * Marks times on the progress bar, such as chapters and ads. Each marker belongs to a cue range: a part of the video at
+ * whose start and end the player fires events.
+ */
 export class Markers {
   private readonly markers = new Map<string, Marker>();
 
   constructor(private readonly lists: MarkerLists) {}
 
-  /** Adds markers for new ranges, and removes those of ranges that have become invisible. */
+  /** Adds markers for new ranges, and removes the markers of ranges that have become invisible. */
   add(ranges: readonly CueRange[]): void {
     for (const range of ranges) {
       if (!range.visible) this.removeRange(range);
@@ -83,7 +86,7 @@ export class Markers {
     return this.lists.icons.appendChild(group);
   }
 
-  /** Does nothing if another range has the same id by now. */
+  /** Removes a range's marker, unless another range with the same id has replaced it. */
   private removeRange(range: CueRange): void {
     const marker = this.markers.get(range.id);
     if (marker?.range !== range) return;
@@ -93,20 +96,23 @@ export class Markers {
   }
 }
 
-/** Sets the attributes that the progress bar reads from the marker under the pointer. */
+/** Sets the attributes that the progress bar reads when the pointer is over the marker: its time and its tooltip. */
 function setMarkerData(element: HTMLElement, { start, tooltip }: CueRange): void {
   element.setAttribute('data-position', String(start / 1000));
   if (tooltip) element.setAttribute('data-tooltip', String(tooltip));
 }
 
-/** In pixels; infinite for markers that are as long as their range. */
+/** Returns the marker's width in pixels, or Infinity for markers that are as long as their range. */
 function getCueRangeMarkerWidth({ style }: CueRange, bigMode: boolean): number {
   if (style === CHAPTER) return bigMode ? 8 : 5;
   if (style === TIME) return Number.POSITIVE_INFINITY;
   return style === AD ? 6 : 0;
 }
 
-/** Returns where the marker begins and ends, as fractions. With an infinite `width`, it is as long as its range. */
+/**
+ * Returns where the marker begins and ends, as fractions of the bar. With an infinite `width`, the marker is as long as
+ * its range.
+ */
 function getMarkerEnds(cueRange: CueRange, range: SeekRange, width: number): [from: number, to: number] {
   const start = range.getFractionInRange(cueRange.start / 1000, 0);
   if (cueRange.style === CHAPTER) return [start - width / 2, start + width / 2];

@@ -51,7 +51,7 @@ function setState(flags: number): void {
   application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
 }
 
-/** `x`: pixels from the bar's left edge. */
+/** Fires a mouse event. `x` counts from the bar's left edge, in pixels. */
 function mouse(type: string, x: number, y = 0, target: Element = slider): void {
   target.dispatchEvent(new MouseEvent(type, { clientX: BAR_LEFT + x, clientY: y, bubbles: true, cancelable: true }));
 }

@@ -14,7 +14,7 @@ import { drawMinuteTicks, removeTicks } from './minute-ticks';
 import { ProgressBarGeometry } from './progress-bar-geometry';
 import { SeekGestures } from './seek-gestures';
 
-/** A bar that is pulled up by more than this share of the maximum has a line for each minute. */
+/** If the viewer has pulled the bar up by more than this share of the maximum, it shows a line for each minute. */
 const MINUTES_SHARE = 0.2;
 
 const div = (name: string, children?: UiTemplate[]): UiTemplate => ({ tag: 'div', class: name, children });
@@ -65,8 +65,8 @@ const makeTemplate = (): UiTemplate => ({
 
 /** Shows how far playback has come. After changing `geometry`, call `layoutProgressBar`. */
 export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: number] }> {
-  // The control bar sets this, `width` and `bigMode`, then calls `layoutProgressBar`.
-  /** Pixels from the player's left edge. */
+  // The control bar sets `leftOffset`, `width` and `bigMode`, then calls `layoutProgressBar`.
+  /** Distance from the player's left edge in pixels. */
   leftOffset = 0;
 
   readonly geometry = new ProgressBarGeometry();
@@ -201,12 +201,12 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.redrawProgress();
   }
 
-  /** Formats a time for the viewer. In a live stream, this is the distance from its head. */
+  /** Formats a time for the viewer. In a live stream, this is the distance from the newest moment. */
   formatPosition(seconds: number): string {
     return formatTime(this.isLive ? seconds - this.range.end : seconds);
   }
 
-  /** Moves the play head until the player reports its progress again. */
+  /** Moves the play head to this fraction of the bar. The next report of the player moves it again. */
   showPlayed(fraction: number): void {
     this.playedFraction = fraction;
     this.redrawProgress();
@@ -231,7 +231,10 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.describePosition();
   }
 
-  /** Highlights the part from the play head to the pointer, if the pointer is ahead of it. */
+  /**
+   * Highlights the part from the play head to the pointer. Nothing is highlighted if the pointer is behind the play
+   * head.
+   */
   private drawHover(): void {
     const { geometry, hoverProgress, playedFraction } = this;
     const { pointerFraction } = geometry;

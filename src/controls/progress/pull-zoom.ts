@@ -3,13 +3,14 @@ import { nowMs } from '../../base/page/page-clock';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import type { ProgressBar } from './progress-bar';
 
-/** The pointer must move up by so many pixels before it pulls the bar up. */
+/** During a drag, the pointer must move up by more than this many pixels before the bar follows. */
 const DEAD_ZONE = 10;
 const SCROLL_PIXELS_PER_MS = 0.3;
 const COLLAPSE_MS = 200;
 
 /**
- * Dragging the play head of a long video upwards pulls the bar up and zooms it in. At its ends the zoomed bar scrolls.
+ * Zooms the progress bar of a long video: if the viewer drags the play head upwards, the bar gets higher and zooms in.
+ * If the pointer reaches an end of the zoomed bar, the bar scrolls.
  */
 export class PullZoom extends Disposable {
   private startY = 0;
@@ -21,7 +22,7 @@ export class PullZoom extends Disposable {
     }),
   );
 
-  /** `onScroll` is called when scrolling has changed the time under the pointer. */
+  /** `onScroll` is called when the bar has scrolled, because the pointer is then at another time. */
   constructor(
     private readonly bar: ProgressBar,
     private readonly onScroll: () => void,
@@ -70,7 +71,10 @@ export class PullZoom extends Disposable {
     });
   }
 
-  /** Lets the bar shrink back to its normal height, while the play head glides from the pointer to its place. */
+  /**
+   * After a drag, lets the bar shrink back to its normal height. The play head glides from the pointer to its place on
+   * the normal bar.
+   */
   private collapse(): void {
     const { geometry } = this.bar;
     const startHeight = geometry.pullHeight;

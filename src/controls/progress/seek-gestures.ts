@@ -10,22 +10,28 @@ import type { ControlsHost } from '../controls-host';
 import type { ProgressBar } from './progress-bar';
 import { PullZoom } from './pull-zoom';
 
-/** Seconds to seek by, for page up, page down, up and down. The other two arrow keys work in the whole player. */
+/**
+ * Seconds to seek by, for the keys "page up", "page down", "up" and "down". "Left" and "right" seek in the whole
+ * player, so they are handled elsewhere.
+ */
 const KEY_STEPS: Readonly<Record<number, number>> = { 33: 60, 34: -60, 38: 5, 40: -5 };
 const KEY_TARGETS: Readonly<Record<number, number>> = { 35: Number.POSITIVE_INFINITY, 36: 0 };
 
-/** The bar counts as pulled up from this share of the maximum on. */
+/** If the viewer has pulled the bar up by more than this share of the maximum, the style sheet shows it as pulled. */
 const PULLING_SHARE = 0.1;
 
-/** Seeks in the progress bar by pointer, finger and keys, and shows the time under the pointer. */
+/** Lets the viewer seek on the progress bar by mouse, finger and keys, and shows the time under the pointer. */
 export class SeekGestures extends Disposable {
   private readonly slider = this.bar.namedElements['zvp-progress-bar'];
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
   private readonly zoom = this.registerDisposable(new PullZoom(this.bar, () => this.seekToPointer()));
-  /** Null while the player can't seek. */
+  /** Reports drags on the bar. Null while the player can't seek. */
   private tracker: DragTracker | null = null;
   private keyListener: DomListenerRecord | undefined;
-  /** Page coordinate of the bar's left edge. Measured once each time the pointer enters, not at each of its moves. */
+  /**
+   * The bar's left edge, in pixels from the left edge of the page. Measured once when the pointer enters, not at each
+   * of its moves.
+   */
   private barX = Number.NaN;
   private isDragging = false;
   private resumesAfterDrag = false;
@@ -37,7 +43,7 @@ export class SeekGestures extends Disposable {
     super();
     const { playerEvents } = this;
     playerEvents.listen('presentingplayerstatechange', ({ state }) => {
-      // Ends a drag for which the player no longer waits, as after a change of the video.
+      // Ends the drag if the player no longer waits for it, for example because another video was loaded.
       if (this.isDragging && !this.isSeekPending(state)) this.tracker?.cancel();
       this.followPlayer();
     });
@@ -52,7 +58,10 @@ export class SeekGestures extends Disposable {
     if (hasNewVideo) this.host.tooltip.hideSeekTooltip();
   }
 
-  /** Whether the player waits for the end of the drag. Always true for a second screen, which doesn't report it. */
+  /**
+   * Returns whether the player waits for the end of the drag. Always true while another screen plays, because that
+   * doesn't report it.
+   */
   private isSeekPending(state: PlayerState): boolean {
     return this.host.api.getPresentingPlayerType() === PlayerTypes.Remote || state.hasStateFlag(StateFlag.SeekPending);
   }
@@ -81,7 +90,7 @@ export class SeekGestures extends Disposable {
   private disable(): void {
     const { bar, slider, tracker, keyListener } = this;
     bar.element.setAttribute('aria-disabled', 'true');
-    // Takes the slider out of the Tab order, but lets it keep the focus if it has it.
+    // With -1, Tab no longer reaches the slider, but if the slider has the focus, it keeps it.
     slider.tabIndex = -1;
     if (keyListener) bar.unlisten(keyListener);
     tracker?.cancel();
@@ -89,7 +98,7 @@ export class SeekGestures extends Disposable {
     this.tracker = null;
   }
 
-  /** Makes the next event measure the bar's place again. */
+  /** Makes the next mouse event measure the bar's place again. */
   private forgetPlace(): void {
     this.barX = Number.NaN;
   }
@@ -116,7 +125,7 @@ export class SeekGestures extends Disposable {
     this.bar.setHovered(false);
   }
 
-  /** Shows the time under the pointer. It also changes while a zoomed bar scrolls under a resting pointer. */
+  /** Shows the time under the pointer. Also called while a zoomed bar scrolls and the pointer rests. */
   private showTime(markerText?: string | null): void {
     const { bar } = this;
     const { lift, pointerTime, pointerX } = bar.geometry;
@@ -148,7 +157,7 @@ export class SeekGestures extends Disposable {
     this.seekToPointer();
   }
 
-  /** Shows the target time. The video itself seeks when the viewer lets go. */
+  /** Shows the time under the pointer as the new position. The video itself seeks only when the viewer lets go. */
   private seekToPointer(): void {
     const { pointerFraction, pointerTime } = this.bar.geometry;
     this.host.api.seekTo(pointerTime, false);

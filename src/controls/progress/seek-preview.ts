@@ -3,10 +3,10 @@ import { OneShotTimer } from '../../base/timing/timers';
 import type { Storyboard } from '../../videodata/storyboard';
 import { placeStoryboardFrame } from './storyboard-frame';
 
-/** The pointer rests on a frame for this long before sharper pictures are fetched. */
+/** When the pointer has rested on a picture for this long, a sharper version is loaded. */
 const PREFETCH_DELAY_MS = 250;
 
-/** The small picture above the progress bar, of the time under the pointer. */
+/** The small picture above the progress bar. It shows the video at the time under the pointer. */
 export class SeekPreview extends Disposable {
   private storyboard: Storyboard | null = null;
   private subscription = 0;
@@ -31,7 +31,10 @@ export class SeekPreview extends Disposable {
     this.prefetchTimer.stop();
   }
 
-  /** Draws the picture of this time, fitted into a square with this side. Returns false if there is none. */
+  /**
+   * Draws the picture of this time, as large as fits into a square with this side. Returns false if the video has no
+   * such picture.
+   */
   showTime(seconds: number, side: number): boolean {
     const level = this.storyboard?.levels[this.storyboard.getStoryboardLevelForWidth(side)];
     const frame = level?.getFrameIndexForTime(seconds) ?? -1;
@@ -53,7 +56,10 @@ export class SeekPreview extends Disposable {
     this.storyboard?.prefetchStoryboardSheets(this.shownFrame, this.side);
   }
 
-  /** Redraws the current picture, of which a sharper version may have been loaded. */
+  /**
+   * Called when new pictures are loaded. Redraws the current one if it is among them, because the new version may be
+   * sharper.
+   */
   private onSheetLoaded(firstFrame: number, lastFrame: number): void {
     if (this.shownFrame >= firstFrame && this.shownFrame <= lastFrame) this.draw();
   }

@@ -1,12 +1,12 @@
 import { toBackgroundImage } from '../../ui/background-image';
 import type { StoryboardFrame } from '../../videodata/storyboard-level';
 
-/** In frames up to this height, the last row of pixels shows a part of the frame below. */
+/** If a picture is at most this high, in pixels, its last row shows a part of the picture below, and is cut off. */
 const SMALL_FRAME_HEIGHT = 45;
 
 /**
- * Makes the element show one frame of a sheet, as large as the box allows. Returns the element's size. With `centered`,
- * margins fill the rest of the box.
+ * An image file contains many small pictures ("frames"). Makes the element show one of them, as large as the box
+ * allows. Returns the element's size. With `centered`, margins fill the rest of the box.
  */
 export function placeStoryboardFrame(
   element: HTMLElement,
@@ -17,7 +17,7 @@ export function placeStoryboardFrame(
 ): { width: number; height: number } {
   const frameHeight = sheet.height / rows;
   const scale = Math.min((boxWidth * columns) / sheet.width, boxHeight / frameHeight);
-  // Whole pixels, so that no frame shows a line of the next one.
+  // Rounds to whole pixels, so that no frame shows a line of the next one.
   const scaledWidth = Math.floor((sheet.width * scale) / columns);
   const scaledHeight = Math.floor((sheet.height * scale) / rows);
   const width = scaledWidth - 2 / scale;

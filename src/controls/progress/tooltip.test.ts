@@ -24,7 +24,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Returns the visible text, or null. */
+/** Returns the tooltip's text, or null if the tooltip is hidden. */
 function getShown(): string | null {
   vi.advanceTimersByTime(150);
   return tooltip.visible ? tooltip.element.textContent : null;

@@ -9,22 +9,22 @@ import { SeekPreview } from './seek-preview';
 
 enum Mode {
   None = 0,
-  /** The time under the pointer on the progress bar. */
+  /** The tooltip shows the time under the pointer on the progress bar. */
   Progress = 1,
-  /** The title of the control under the pointer or with the keyboard's focus. */
+  /** The tooltip shows the title of the control that is under the pointer or has the keyboard's focus. */
   Attached = 2,
-  /** A short message at a control. */
+  /** The tooltip shows a short message beside a control. */
   Status = 3,
 }
 
 const STATUS_MS = 5000;
 const FADE_MS = 100;
-/** In pixels. Multiplied by `tooltipScale` for large controls. */
+/** These sizes are in pixels. They are multiplied by `tooltipScale` for large controls. */
 const PREVIEW_WIDTH = 160;
 const PREVIEW_HEIGHT = 90;
 const MAX_TEXT_WIDTH = 300;
 const TITLE_HEIGHT = 56;
-/** Width of a picture with texts beside it. Narrower players show only the texts. */
+/** Width of a tooltip with a picture and texts beside it. If the player is narrower, the tooltip has only the texts. */
 const CARD_WIDTH = 312;
 
 /** The place under the pointer on the progress bar. */
@@ -36,19 +36,19 @@ interface SeekPlace {
   markerText?: string | null;
   /** Pixels from the bar's left edge. The tooltip stays within the bar's width. */
   x: number;
-  /** Pixels from the player's left edge to the bar's. */
+  /** Distance in pixels from the player's left edge to the bar's left edge. */
   barLeft: number;
   /** Pixels by which the tooltip moves up, to make room for a higher bar. */
   lift: number;
 }
 
 /**
- * The tooltip that all controls share. While it is shown, the element's `title` is removed, so that the browser doesn't
- * show its own. A control can show more than its title with the attributes "data-tooltip-image", "data-tooltip-opaque",
- * and "data-tooltip-text" with "data-preview" and "data-duration".
+ * The tooltip that all controls share. While it is shown, the control's `title` is removed, so that the browser doesn't
+ * show a second tooltip. A control can show more than its title with the attributes "data-tooltip-image",
+ * "data-tooltip-opaque", and "data-tooltip-text" with "data-preview" and "data-duration".
  */
 export class Tooltip extends PlayerElement {
-  /** 1.5 for large controls. */
+  /** Factor for the tooltip's size: 1, or 1.5 for large controls. */
   tooltipScale = 1;
   tooltipMaxWidth = this.api.getPlayerSize().width;
 
@@ -62,14 +62,17 @@ export class Tooltip extends PlayerElement {
   private allowed = true;
   /** The element that the tooltip describes. */
   private target: HTMLElement | null = null;
-  /** The target's title, or the text that was given in its place. */
+  /** The text that the tooltip shows: the control's title, or a given message. */
   private title = '';
   private hasOwnText = false;
-  /** True if the title was the target's only name for screen readers. Then `aria-label` replaces it. */
+  /**
+   * True if screen readers had no other name for the control than its `title`. While that is removed, `aria-label`
+   * replaces it.
+   */
   private namesTarget = false;
 
   private placeSeekTooltip = () => {};
-  /** The picture's width and the text's length at the last measurement. */
+  /** The tooltip's size only depends on this: the picture's width, and the text or its length. */
   private measuredShape = '';
   private measuredWidth = 0;
   private measuredTop = 0;
@@ -107,7 +110,8 @@ export class Tooltip extends PlayerElement {
     if (isMobile) return () => {};
     const leave = (event: MouseEvent | FocusEvent) => this.leave(element, event);
     const records = [
-      // A tap fires this event, too. If the page changes then, some browsers don't fire the click.
+      // Ignores taps, which fire "mouseover", too: if the tooltip changed the page then, some browsers wouldn't fire
+      // the click.
       this.listenOn(element, 'mouseover', () => !this.host.isTouchMode() && this.enter(element)),
       this.listenOn(element, 'mouseout', leave),
     ];
@@ -124,21 +128,24 @@ export class Tooltip extends PlayerElement {
   }
 
   /**
-   * Shows a message for some seconds, by default the element's title. Does nothing while the pointer shows a tooltip.
+   * Shows a message beside an element for some seconds. The default is the element's title. Does nothing while another
+   * tooltip is shown.
    */
   showTooltipStatus(element: HTMLElement, text?: string): void {
     this.hideStatus();
     if (this.mode === Mode.None) this.open(element, Mode.Status, text);
   }
 
-  /** Must be called after changing the title of an element that has a tooltip. */
+  /** Updates the tooltip. Must be called after changing the title of an element that has a tooltip. */
   refreshTooltipTitle(): void {
     if (!this.target?.hasAttribute('title') || this.hasOwnText) return;
     this.takeTitle(this.target);
     if (this.allowed) this.render();
   }
 
-  /** While tooltips aren't allowed, the tooltip is invisible, but keeps following the pointer. */
+  /**
+   * Allows or forbids tooltips. While they are forbidden, the tooltip is invisible, but keeps following the pointer.
+   */
   setTooltipsAllowed(allowed: boolean): void {
     this.allowed = allowed;
     if (this.mode === Mode.None) return;
@@ -186,13 +193,16 @@ export class Tooltip extends PlayerElement {
     const marked = { 'zvp-text-detail': hasMarker, 'zvp-has-duration': hasMarker };
     this.setClasses({ 'zvp-bottom': true, 'zvp-preview': hasPreview, ...marked });
     this.update({ text: markerText || time, duration: markerText && time, title: null });
-    // Digits are equally wide, so that times of the same length take the same room.
+    // Two times of the same length are equally wide, because all digits are. So only the length is compared.
     const shape = `${this.previewBox.style.width} ${markerText || time.length}`;
     this.placeSeekTooltip = () => this.centerAt(place, shape);
     if (this.allowed) this.placeSeekTooltip();
   }
 
-  /** Measures the tooltip only if its shape has changed, because this runs at each move of the pointer. */
+  /**
+   * Places the tooltip above the bar. Measures it only if `shape` has changed, because this runs at each move of the
+   * pointer.
+   */
   private centerAt({ x, barLeft, lift }: SeekPlace, shape: string): void {
     const { element } = this;
     if (shape !== this.measuredShape) {
@@ -205,7 +215,7 @@ export class Tooltip extends PlayerElement {
     this.setTopBarCovered(this.measuredTop - lift < TITLE_HEIGHT * this.tooltipScale);
   }
 
-  /** Hides the title in a low player, where a tooltip with a picture would cover it. */
+  /** Hides the video's title while a tooltip covers it, as happens in a low player. */
   private setTopBarCovered(covered: boolean): void {
     setElementClass(this.api.getRootNode(), 'zvp-top-bar-covered', covered);
   }
@@ -299,8 +309,8 @@ export class Tooltip extends PlayerElement {
 }
 
 /**
- * Whether the focus came from the keyboard, not from a click or the window's return. Old browsers can't say: always
- * true.
+ * Returns whether the focus came from the keyboard, not from a click or because the window became active. Always true
+ * in old browsers, which can't tell.
  */
 function isFocusVisible(element: Element): boolean {
   try {

@@ -7,7 +7,7 @@ import type { DescribedFormat } from './first-media';
 
 /** Seconds of sound that are appended at once. */
 const SOUND_PIECE = 0.1;
-/** Seconds of sound with which the video element can play. The player appends the rest. */
+/** In seconds. With this much sound, the video element can begin to play. The player appends the rest. */
 const ENOUGH_SOUND = 1;
 
 /** Requests the first media as the player would, and appends it until the player takes over. */
@@ -36,7 +36,7 @@ export class EarlyMedia implements EarlyPicture {
     /** Query parameters that identify the playback to media servers. */
     private readonly params: string,
   ) {
-    // The requests are sent first. The rest of the work is done while their answers are on the way.
+    // Sends the requests before anything else, so that the rest of the work is done while their answers are on the way.
     const answers = formats.map((format, i) => this.send(format, i));
     const element = document.createElement('video');
     const mediaSource = new MediaSource();
@@ -56,7 +56,7 @@ export class EarlyMedia implements EarlyPicture {
   private begin(answers: readonly EarlyAnswer[]): void {
     const { mediaSource, seconds } = this;
     if (seconds) mediaSource.duration = seconds;
-    // Both buffers are created before any media is appended: after that, browsers refuse another one.
+    // Creates both buffers before any media is appended: after that, browsers refuse another one.
     this.files = this.formats.map((format) => ({
       buffer: mediaSource.addSourceBuffer(format.type),
       formatId: getFormatId(format),
@@ -77,7 +77,7 @@ export class EarlyMedia implements EarlyPicture {
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);
-    // After a failed request, the player sends one of its own.
+    // Marks the request as failed. The player then sends one of its own.
     const refuse = () => {
       answer.isRefused = true;
     };
@@ -102,7 +102,8 @@ export class EarlyMedia implements EarlyPicture {
         // Once the first picture has arrived, waits until it shows: more media would delay it.
         if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
       } else {
-        // The sound may have to wait for the picture. Its answer is read on: `endTime` shows the network's speed.
+        // Appending the sound may have to wait for the picture, but reading it doesn't: `endTime` must show the
+        // network's speed.
         sound = sound.then(() => this.appendSound(file, value)).catch(() => {});
       }
     }
@@ -148,8 +149,8 @@ export class EarlyMedia implements EarlyPicture {
 const bringsMedia = ({ ok, headers }: MediaAnswer) => ok && /^(audio|video)\//.test(headers.get('content-type') ?? '');
 
 /**
- * Lets the early picture and the player read the same body, each at its own pace. Copying the data would delay the
- * picture.
+ * Returns an answer whose body can be read twice: by the early picture and by the player, each at its own pace. Both
+ * get the same data, because copying it would delay the picture.
  */
 function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
   const source = body?.getReader();
@@ -160,7 +161,7 @@ function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
     const read = () => {
       const index = count++;
       const part = parts[index] ?? source.read();
-      // There are only two readers. When the second one takes a part, it is no longer stored.
+      // Two readers take each part. It is stored for the second one, and then forgotten.
       parts[index] = parts[index] ? undefined : part;
       return part;
     };
@@ -175,7 +176,7 @@ const hear = (target: EventTarget, type: string) =>
 /** Returns the time up to which the browser has the file's media, in seconds. */
 const getEnd = ({ buffer: { buffered } }: BegunFile) => (buffered.length ? buffered.end(0) : 0);
 
-/** Resolves when `appended` includes the part. The buffer accepts more data a moment earlier. */
+/** Appends the part. Resolves when `appended` includes it, a moment after the buffer accepts more data. */
 async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
   file.buffer.appendBuffer(data);
   await hear(file.buffer, 'updateend');

@@ -7,8 +7,8 @@ import { startFrame } from './frame-start';
 import { MissedMessages } from './missed-messages';
 
 /**
- * Milliseconds before the core is preloaded. Browsers compile it as soon as it arrives, which would delay the first
- * picture.
+ * Milliseconds to wait before preloading the core. Browsers compile it as soon as it arrives, which would delay the
+ * first picture.
  */
 const CORE_DELAY = 100;
 

@@ -28,7 +28,7 @@ export interface FirstMedia {
   sounds: DescribedFormat[];
 }
 
-/** The codec families, best first. */
+/** The codec families of video, best first. `family` is the player's short name for each. */
 const videoFamilies: readonly [family: string, codec: RegExp][] = [
   ['1', /av01/],
   ['9', /vp0?9/],
@@ -45,7 +45,8 @@ export function describeFirstMedia(
   preset: QualityName,
   seconds: number,
 ): FirstMedia | undefined {
-  // For "auto" or an unknown word, the speed of the network decides. Spherical videos may begin with oversized formats.
+  // Returns undefined for "auto" or an unknown word: the speed of the network then decides. Spherical videos may begin
+  // with oversized formats.
   if (!qualityHeights[preset] || formats.some(isSpherical)) return undefined;
   const pictures = takeSure(
     choosePictures(
@@ -61,8 +62,8 @@ const isSpherical = ({ projection_type = '0' }: DescribedFormat) =>
   Number(projection_type) > ProjectionType.RECTANGULAR;
 
 /**
- * Returns the best formats for devices that play all codec families, then for those that lack the best family, and so
- * on.
+ * Returns a list of formats for each kind of device: first for those that play all codec families, then for those that
+ * lack the best family, and so on.
  */
 function choosePictures(formats: readonly DescribedFormat[], preset: QualityName): DescribedFormat[][] {
   const groups = new Map(
@@ -94,7 +95,8 @@ function chooseSound(formats: DescribedFormat[]): DescribedFormat[] {
 }
 
 /**
- * Returns the formats up to the first uncertain choice: only the device can choose among frame rates or colour depths.
+ * Returns the formats before the first uncertain choice. A choice is uncertain if several formats differ only in frame
+ * rate or colour depth, among which the device chooses.
  */
 function takeSure(groups: readonly DescribedFormat[][]): DescribedFormat[] {
   const known = groups.filter((group) => group.length);
@@ -102,7 +104,7 @@ function takeSure(groups: readonly DescribedFormat[][]): DescribedFormat[] {
   return known.slice(0, end < 0 ? undefined : end).map(([format]) => format);
 }
 
-/** Whether the headers are at the file's start. Only then does one request get both headers and media. */
+/** Whether the headers are at the file's start. Only then can one request get both headers and media. */
 function beginsWithHeaders({ init, index }: DescribedFormat): boolean {
   const [initStart, initEnd, indexStart] = `${init}-${index}`.split('-').map(Number);
   return initStart === 0 && indexStart === initEnd + 1;

@@ -58,7 +58,7 @@ test.each([
   expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual([requests, pictures]);
 });
 
-/** The format needs 125 bytes per second. */
+/** The format needs 125 bytes per second, about 19 within the measured time. A third of that has to arrive. */
 test.each([
   { bytes: 5, type: 'video/mp4', pictures: 0 },
   { bytes: 7, type: 'video/mp4', pictures: 1 },

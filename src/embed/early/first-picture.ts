@@ -9,24 +9,34 @@ import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers'
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
-/** The player's start takes about this many times as long as the code that requests the first media. */
+/**
+ * The player waits for the early picture about as long as its own start takes: this many times the time that the code
+ * below needs to request the first media.
+ */
 const PLAYER_START_RATIO = 15;
 /** The player waits for the early picture for this many milliseconds at most. */
 const MAX_WAIT = 1000;
 /** The speed of the network is judged this many milliseconds after the first media has begun to arrive. */
 const LOOK_AFTER = 150;
-/** The part of the network's speed that the picture gets at first: sound and scripts load at the same time. */
+/**
+ * While sound and scripts load at the same time, the picture gets about this part of the speed. So if this part of what
+ * the format needs arrives, the network is fast enough.
+ */
 const SHARE = 1 / 3;
 /**
- * Connections begin slowly. So if this many bytes have arrived after `LOOK_AFTER`, the network counts as fast enough.
+ * If this many bytes have arrived after `LOOK_AFTER`, the network counts as fast enough for any format, because
+ * connections begin slowly.
  */
 const TELLING_BYTES = 30_000;
-/** Arguments of videos that may begin with something else, such as an ad, or that are played in another way. */
+/**
+ * If the page sets one of these arguments, no early picture is shown: something else may come first, such as an ad, or
+ * the video is played in another way.
+ */
 const obstacles = [
   ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],
   ...['zenicast_playback', 'zpc_module', 'zpc_clickwrap_module'],
 ];
-/** The answer about a video contains this text if something else is shown first. */
+/** The answer about a video contains this text if something else, such as an ad, is shown before the video. */
 const interstitials = '"interstitialPods"';
 
 /** Whether the first picture may show before the player has loaded, as far as the page's arguments tell. */
@@ -52,8 +62,8 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type, itag }) => MediaSource.isTypeSupported(type) && !isOversized(itag)),
   );
-  // The player refuses addresses elsewhere. If a file's size is unknown, it first requests the headers alone. It couldn't
-  // use the early picture of either.
+  // Doesn't use files on other hosts, which the player refuses, nor files of unknown size, because the player first
+  // requests their headers alone. It couldn't take over the early picture of either.
   if (!formats.every((format) => format?.clen && leadsTo(trustedStreamPattern, format.url))) return undefined;
   const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
@@ -104,7 +114,9 @@ function isObstructed(video: URLSearchParams): boolean | undefined {
 
 const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** Whether this browser can show an early picture. In WebKit, it doesn't play on once the player has taken it over. */
+/**
+ * Whether this browser can show an early picture. WebKit can't: there, the video stops once the player takes it over.
+ */
 function isPossibleHere(): boolean {
   const isPureWebKit = /applewebkit\/(?!.*chrome\/)/i.test(navigator.userAgent);
   return 'MediaSource' in window && 'requestVideoFrameCallback' in HTMLVideoElement.prototype && !isPureWebKit;
@@ -119,7 +131,7 @@ function startsByItself(args: PlayerArgs): boolean {
 /** Drops the early picture on a slow network, where the player needs its scripts first and chooses another format. */
 async function dropPictureIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   if (!(await media.whenBegun)) return;
-  // Waits in several steps, so that data which has arrived while the page was busy is counted.
+  // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
   const isCarried = media.pictureBytes > Math.min(TELLING_BYTES, SHARE * byteRate * (LOOK_AFTER / 1000));
   if (!isCarried && media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();

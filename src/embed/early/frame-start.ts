@@ -18,21 +18,23 @@ const ANSWER_PATIENCE = 1000;
  * once.
  */
 export function startFrame(): Promise<unknown> | undefined {
-  // The frame has already started. Scripts of older pages don't set the global, but have sent the request.
+  // Does nothing if the frame has already started. Scripts of older pages don't set the global, but have sent the
+  // request.
   if (getPageGlobal(globalName) || hasEarlyRequest()) return undefined;
   setPageGlobal(globalName, true);
   const { args = {} } = getPlayerConfigValue() as { args?: PlayerArgs };
   completeArguments(args);
   const cpn = String(args.cpn || makeClientNonce());
   const requestVideoInfo = () => {
-    // If there may be a token for the video, the player sends this request itself, with the token.
+    // If there may be a stored token for the video, sends nothing: the player then sends this request itself, with the
+    // token.
     return mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args, cpn);
   };
 
   const canShow = mayShowPictureEarly(args);
   const known = getConfigValueOrUndefined<FirstMedia>('FIRST_MEDIA');
   const picture = canShow && known && showPictureEarly(known, args, cpn);
-  // The request for the video's information waits until the picture shows, so as not to delay it.
+  // Requests the video's information only after the picture shows, so as not to delay it.
   if (picture) return picture.then(() => void reviewEarlyPicture(requestVideoInfo()));
   const info = requestVideoInfo();
   if (!canShow || known || !info) return undefined;

@@ -1,8 +1,8 @@
 import { getConfigValueOrUndefined } from '../../base/page/config-registry';
 
 /**
- * Milliseconds until the frame sends its first message. Host pages reload a frame that is silent for
- * `FRAME_ANSWER_PATIENCE`, which must be longer.
+ * The frame sends its first message after this many milliseconds at the latest. Host pages reload a frame that is
+ * silent for `FRAME_ANSWER_PATIENCE`, which must be longer.
  */
 const MAX_SILENCE = 1500;
 

@@ -13,7 +13,7 @@ export class PageScript {
     const { href } = document.querySelector<HTMLLinkElement>('[href*=www-embed-player]')!;
     const prepare = (script: HTMLScriptElement) => {
       script.nonce = this.nonce;
-      // This event also fires if the script has only loaded at a second try.
+      // "load" fires when the script has loaded, even if that took a second try.
       script.addEventListener('load', () => this.start(), { once: true });
     };
     insertScriptElement(href, prepare, PAGE_SCRIPT_PATIENCE, () => 'writeEmbed' in window);

@@ -4,8 +4,9 @@ import { clipTimeRanges } from '../time-ranges';
 import { type ElementPosition, type ElementSize, MediaElement } from './media-element';
 
 /**
- * A media element whose time line is the part of `inner` from `start` to `end`. All calls that aren't about time go to
- * `inner` unchanged. Playback must be started here, because `play` first seeks to `start` if necessary.
+ * A media element that shows only a part of `inner`, from `start` to `end`. Its times count from `start`. Calls that
+ * aren't about time go to `inner` unchanged. Start playback by this object, because its `play` first seeks to `start`
+ * if necessary.
  */
 export class ClippedMediaElement extends MediaElement {
   constructor(

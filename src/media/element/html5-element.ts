@@ -48,7 +48,7 @@ export class Html5MediaElement extends MediaElement {
     });
   }
 
-  /** Switches AirPlay on or off. A `ManagedMediaSource` opens only in an element without it. */
+  /** Switches AirPlay on or off. It must be off for a `ManagedMediaSource`, which otherwise doesn't open. */
   private allowAirPlay(isAllowed: boolean): void {
     this.element.toggleAttribute('disableremoteplayback', !isAllowed);
     this.element.setAttribute('x-webkit-airplay', isAllowed ? 'allow' : 'deny');
@@ -244,7 +244,7 @@ export class Html5MediaElement extends MediaElement {
     return (this.element.style as unknown as Record<string, string>)[name];
   }
 
-  /** Browsers reset the playback rate when an element loads: this restores it. */
+  /** Runs `change`, and then restores the playback rate: browsers reset it when an element loads. */
   private keepPlaybackRate(change: () => void): void {
     const rate = this.getPlaybackRate();
     change();

@@ -7,10 +7,10 @@ import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } f
 import type { MediaTime } from '../time-lines';
 import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } from '../time-ranges';
 
-/** Values of `readyState`: from 2 on an element shows a picture, from 3 on it can play on. */
+/** Values of `readyState`. From 2 on, an element shows a picture. From 3 on, it can play on. */
 export const HAVE_CURRENT_DATA = 2;
 export const HAVE_FUTURE_DATA = 3;
-/** Value of `networkState` while an element fetches its media. */
+/** The value of `networkState` while an element loads its media. */
 export const NETWORK_LOADING = 2;
 
 const PLAY_RETRY_MS = 500;
@@ -26,7 +26,7 @@ export interface ElementPosition {
   y: number;
 }
 
-/** The event that listeners of a `MediaElement` get. Its target is that object, not the page's element. */
+/** The event that listeners of a `MediaElement` get. Its `target` is the `MediaElement`, not the page's element. */
 export class MediaEvent extends RaisedEvent {
   constructor(
     type: string,
@@ -47,17 +47,20 @@ export class MediaEvent extends RaisedEvent {
 }
 
 /**
- * Wraps the page's audio or video element: the player uses the element only through this class. Times are seconds. Has
- * the methods of an `EventTarget`, so that listener groups accept it.
+ * Wraps the page's audio or video element. The player uses the element only through this class. Times are seconds. The
+ * class has the methods of an `EventTarget`, so that listener groups accept it.
  */
 export abstract class MediaElement extends EventDispatcher implements EventTarget {
   private source: SourceUrlHandle | null = null;
-  /** Created for this element, but not yet taken by a loader. */
+  /** A media source that was created for this element, but that no loader has taken yet. */
   private pendingMediaSource: MediaSourceWrapper | null = null;
   private volumeListenerInstalled = false;
   private forcedMute = false;
 
-  /** Whether there is a real element of the page, which can be pooled and connected to Web Audio. */
+  /**
+   * Whether this is a real element of the page. Only such an element can belong to the pool of prepared elements, and
+   * be connected to Web Audio.
+   */
   abstract isHtml5(): boolean;
   abstract getElement(): HTMLMediaElement;
   abstract getSrc(): string;
@@ -75,7 +78,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   abstract getPlayed(): TimeRanges;
   abstract getBuffered(): TimeRanges;
   abstract getSeekable(): TimeRanges;
-  /** The date and time at media time 0. */
+  /** The date and time at which the media begins. Null if unknown. */
   abstract getStartDate(): Date | null;
   abstract getCurrentTime(): MediaTime;
   abstract setCurrentTime(time: MediaTime): void;
@@ -94,10 +97,10 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   abstract getElementPosition(): ElementPosition;
   abstract getElementSize(): ElementSize;
   abstract setSize(size: ElementSize): void;
-  /** From 0 to 1. */
+  /** The volume, from 0 to 1. */
   abstract getVolume(): number;
   abstract setVolume(volume: number): void;
-  /** Makes the page element's events of this type reach the listeners. */
+  /** Passes the page element's events of this type on to the listeners. */
   abstract listenToElementEvent(type: string): void;
   abstract setAttribute(name: string, value: string): void;
   abstract removeAttribute(name: string): void;
@@ -122,7 +125,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.unlisten(type, listener);
   }
 
-  /** Events of the page element are passed on as a `MediaEvent`. */
+  /** Calls the listeners. An event of the page's element reaches them as a `MediaEvent`. */
   override dispatchEvent(event: RaisedEvent | Event | string): boolean {
     return super.dispatchEvent(event instanceof Event ? new MediaEvent(event.type, event) : event);
   }
@@ -131,7 +134,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     return this.source;
   }
 
-  /** If the new handle has the same address as the old one, the old one stays. */
+  /** Stores the new handle, and disposes the old one. If both have the same address, the old one stays. */
   replaceSource(handle: SourceUrlHandle | null): void {
     if (this.source && handle && this.source.url === handle.url) return;
     this.source?.dispose();
@@ -163,7 +166,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.pendingMediaSource = mediaSource;
   }
 
-  /** Hands over the media source: from then on the caller owns it. */
+  /** Returns the media source. From then on, the caller owns it. */
   takeMediaSource(): MediaSourceWrapper {
     this.ensureMediaSource();
     const mediaSource = this.pendingMediaSource!;
@@ -185,8 +188,8 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   }
 
   /**
-   * On iOS versions whose `play()` returns no promise, an element may report "playing" but stand still. Then `play()`
-   * is repeated.
+   * Calls `play()` again if the element has reported "playing" but stands still. That happens on iOS versions whose
+   * `play()` returns no promise.
    */
   private retryOncePlaying(): void {
     const onPlaying = () => {
@@ -209,7 +212,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.scheduleRetry(attempt + 1);
   }
 
-  /** Does nothing until the element knows its media. */
+  /** Seeks to a time. Does nothing until the element has its metadata. */
   seekTo(time: MediaTime): void {
     if (this.getReadyState() > 0) this.setCurrentTime(toSeekTarget(time));
   }
@@ -227,7 +230,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.setMuted(true);
   }
 
-  /** The element stays muted until somebody unmutes it. */
+  /** Allows the element to be unmuted. It stays muted until somebody does so. */
   stopForcedMute(): void {
     this.forcedMute = false;
   }
@@ -244,7 +247,10 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     return getBufferedAhead(this.getBuffered(), this.getCurrentTime());
   }
 
-  /** End of the buffered range around the current time. NaN in a gap, 0 if nothing is buffered. */
+  /**
+   * Returns the end of the buffered range around the current time. NaN if that time isn't buffered, 0 if nothing is
+   * buffered.
+   */
   getBufferedEndAtCurrentTime(): MediaTime {
     return this.getLastBufferedEnd() ? getRangeEndAt(this.getBuffered(), this.getCurrentTime()) : 0;
   }
@@ -279,7 +285,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
 
 const formatFlag = (flag: boolean) => (flag ? '1' : '0');
 
-/** iOS before version 4 ignores a seek to 0, so it gets 0.1 instead. */
+/** Returns the time to which to seek. iOS before version 4 ignores a seek to 0, so it gets 0.1 instead. */
 export function toSeekTarget(seconds: number): number {
   return getIosVersion() < 4 ? Math.max(seconds, 0.1) : seconds;
 }

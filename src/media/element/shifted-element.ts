@@ -9,8 +9,8 @@ interface ViewExperiments {
 }
 
 /**
- * By how many seconds the element's times are higher than the player's. 0 unless element and buffers can both be
- * shifted.
+ * Returns how many seconds the element's times are higher than the player's. 0 unless both the element's and the
+ * buffers' times can be shifted.
  */
 export function getViewOffset(experiments: ViewExperiments): number {
   const canShift = getMediaSourceClass() && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
@@ -21,7 +21,7 @@ export function getViewOffset(experiments: ViewExperiments): number {
 }
 
 /**
- * An element in which the media of a loader begins at `offset` seconds. Media that the browser fetches by itself begins
+ * An element in which the media of a loader begins at `offset` seconds. Media that the browser loads by itself begins
  * at 0.
  */
 export class ShiftedMediaElement extends ClippedMediaElement {

@@ -6,7 +6,7 @@ import { toSeekTarget } from './media-element';
 
 const ACTIVATED_TAGS = 4;
 
-/** Methods that the page's scripts call on pooled elements. */
+/** Methods that are added to each element of the pool, because the page's scripts call them. */
 const mediaElementMixin = {
   getDuration(this: HTMLMediaElement): number {
     return this.duration || 0;
@@ -17,15 +17,18 @@ const mediaElementMixin = {
 };
 
 /**
- * Media elements prepared during a click or tap, so that browsers let them play with sound later. All player scripts of
- * the page share one pool, and the page itself uses it, too.
+ * Media elements that were prepared during a click or tap. Browsers then let them play with sound later. All player
+ * scripts of the page share one pool, and the page itself also uses it.
  */
 export class VideoTagPool {
   /** Every element that the pool has created and not released. */
   private readonly owned: HTMLMediaElement[] = [];
-  /** After an activation this includes elements in use: `hasTags` counts them, but `getTag` never returns them. */
+  /**
+   * Elements that can be used. After an activation, this list also contains elements in use: `hasTags` counts them, but
+   * `getTag` never returns them.
+   */
   private available: HTMLMediaElement[] = [];
-  /** Elements handed out before an activation, which will load them. */
+  /** Elements in use that haven't been loaded. The next activation loads them. */
   private readonly waiting: HTMLMediaElement[] = [];
   private readonly inUse = new Set<HTMLMediaElement>();
 
@@ -33,7 +36,10 @@ export class VideoTagPool {
     for (let missing = count - this.available.length; missing > 0; missing--) this.createPooledTag(false, false);
   }
 
-  /** Returns a free element, or else creates one. `waiting` and `audio` matter only for a new one. */
+  /**
+   * Returns a free element. If there is none, creates one. `waiting`: leaves it to `activateTags` to load a new
+   * element. `audio`: creates an `<audio>` element.
+   */
   getTag(waiting = false, audio = false): HTMLMediaElement {
     const ready = this.available.filter((element) => !this.inUse.has(element)).pop();
     const early = takeEarlyElement();
@@ -43,7 +49,7 @@ export class VideoTagPool {
     return element;
   }
 
-  /** Unloads the element and drops it: it is never used again. */
+  /** Unloads the element, and removes it from the pool. It is never used again. */
   releaseTag(element: HTMLMediaElement): void {
     if (!this.owned.includes(element)) return;
     if (element.src) {
@@ -60,7 +66,10 @@ export class VideoTagPool {
     return this.available.length >= count;
   }
 
-  /** Must be called during a click, tap or key press of the viewer. */
+  /**
+   * Prepares the elements, so that they may play with sound later. Must be called during a click, tap or key press of
+   * the viewer.
+   */
   activateTags(): void {
     for (const element of this.waiting.slice().reverse()) this.makeTagAvailable(element);
     const count = this.owned.length;
@@ -105,7 +114,10 @@ function playElement(this: HTMLMediaElement): void {
   this.play();
 }
 
-/** Each player script calls this when it starts, so that the page's own scripts find the pool. */
+/**
+ * Returns the page's pool, and creates it if necessary. Each player script calls this when it starts, so that the
+ * page's own scripts find the pool.
+ */
 export function getVideoTagPool(): VideoTagPool {
   return adoptPageGlobal('zvPlayerUtilsVideoTagPoolInstance', () => new VideoTagPool());
 }

@@ -18,16 +18,16 @@ import { type ManifestExperiments, StreamManifest } from './stream-manifest';
 import { makeStreamUrl } from './stream-url';
 import { rewriteVp9MimeType } from './vp9-mime-type';
 
-/** Describes one stream in the player's arguments. */
+/** The description of one stream in the player's arguments. */
 export type AdaptiveEntry = Readonly<Record<string, string | undefined>>;
 
 const SIX_CHANNEL_ITAGS: readonly (string | undefined)[] = ['258', '261'];
 
 const readInteger = (text: string | undefined) => Number.parseInt(text ?? '', 10) || 0;
-/** NaN when the text is no number. */
+/** Returns the number, or NaN if the text is none. */
 const readKnownInteger = (text: string | undefined) => Number.parseInt(text ?? '', 10);
 
-/** The manifest of a video whose arguments list its streams. `duration` is in seconds. */
+/** Creates the manifest of a video whose arguments list its streams. `duration` is in seconds. */
 export function createManifestFromFormats(
   entries: readonly AdaptiveEntry[],
   duration = 0,
@@ -49,7 +49,7 @@ export function createSegmentBaseManifest(
   for (const entry of entries) {
     const initRange = parseByteRange(entry.init);
     const indexRange = parseByteRange(entry.index);
-    // If the position of its headers is unknown, a file can't be requested in parts.
+    // Skips a file if the position of its headers is unknown: it can't be requested in parts.
     if (!initRange || !indexRange) continue;
     manifest.addStream(
       new SegmentBaseRepresentation(
@@ -65,7 +65,7 @@ export function createSegmentBaseManifest(
   return manifest;
 }
 
-/** For streams whose segments the server makes on request. Only MP4 is supported. */
+/** Creates the manifest of a video whose segments the server makes on request. Only MP4 streams are supported. */
 export function createOtfManifest(
   entries: readonly AdaptiveEntry[],
   duration: number,
@@ -135,7 +135,7 @@ function readVideoInfo(entry: AdaptiveEntry): VideoInfo {
   const [width, height] = (entry.size || '640x360').split('x');
   const labelledHeight = readInteger(entry.quality_label);
   return new VideoInfo(readInteger(width), readInteger(height), {
-    // Without a size, the quality is read from a label such as "1080p60".
+    // If the entry has no size, reads the quality from a label such as "1080p60".
     quality: entry.size ? null : qualityOrder.find((name) => qualityHeights[name] === labelledHeight),
     fps: readInteger(entry.fps),
     projectionType: readInteger(entry.projection_type),

@@ -3,24 +3,24 @@ import { SMALL_FILE_PATIENCE, startPatience } from '../../base/net/patience';
 import type { readMpd, readPeriod } from './mpd-parser';
 
 /**
- * Functions that read an MPD. They are in a script of their own, loaded when needed, because most videos list their
- * streams without a manifest.
+ * The functions that read a manifest file (an MPD). They are in a script of their own, which is only loaded when
+ * needed: most videos list their streams without such a file.
  */
 export interface ManifestReaders {
   readMpd: typeof readMpd;
   readPeriod: typeof readPeriod;
 }
 
-/**
- * Milliseconds to wait for the readers' script: about as long as a manifest request takes to fail without an answer.
- */
+/** Milliseconds to wait for the readers' script. A manifest request without an answer takes about as long to fail. */
 const TIME_LIMIT = 40_000;
 
-/** Address and nonce of the running script. The readers' script is in the same folder and needs the same nonce. */
+/** Address and nonce of the running script. The readers' script is in the same folder, and needs the same nonce. */
 const { src = '', nonce = '' } = (document.currentScript ?? {}) as HTMLScriptElement;
 
 let readers: ManifestReaders | undefined;
-/** The element that loads the readers' script. All players of the page share it, and it stays when they are removed. */
+/**
+ * The element that loads the readers' script. All players of the page share it, so it stays when a player is removed.
+ */
 let script: HTMLScriptElement | undefined;
 
 export function setManifestReaders(given: ManifestReaders): void {

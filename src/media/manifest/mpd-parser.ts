@@ -77,11 +77,11 @@ const AUDIO_ROLES = new Map([
   ['main', 4],
 ]);
 
-/** Reads a whole MPD. Throws if the text is something else. */
+/** Reads a whole manifest file (an MPD). Throws if the text is something else. */
 export function readMpd(target: MpdTarget, text: string): void {
   const document = new DOMParser().parseFromString(toTrustedHtml(text), 'text/xml');
   const mpd = document.getElementsByTagName('MPD')[0];
-  // After an XML error browsers return what came before it: an MPD that was cut short would look complete.
+  // After an XML error, browsers return what came before the error: a file that was cut short would look complete.
   if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');
   target.minimumUpdatePeriodMs =
     1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '') || Number.POSITIVE_INFINITY;
@@ -95,7 +95,7 @@ export function readMpd(target: MpdTarget, text: string): void {
   for (const period of Array.from(mpd.getElementsByTagName('Period'))) readPeriod(target, period);
 }
 
-/** Finds the prefix of the service's own attributes in this MPD. */
+/** Finds the prefix that the service's own attributes have in this manifest file. */
 function setNamespace(target: MpdTarget, mpd: Element): void {
   if (target.fixedNamespacePrefix) return;
   const declaration = Array.from(mpd.attributes).find(({ value }) => value === EXTENSION_NAMESPACE);
@@ -183,7 +183,7 @@ function readSingleFilePeriod(target: MpdTarget, period: Element, representation
     const segmentBase = findElement(element, 'SegmentBase');
     const indexRange = parseByteRange(segmentBase?.getAttribute('indexRange'));
     const initRange = parseByteRange(segmentBase?.getElementsByTagName('Initialization')[0]?.getAttribute('range'));
-    // If the position of its headers is unknown, a file can't be requested in parts.
+    // Skips a file if the position of its headers is unknown: it can't be requested in parts.
     if (!indexRange || !initRange) continue;
     const contentLength = getContentLength(target, element) || Number.NaN;
     target.addStream(
@@ -224,7 +224,7 @@ export function formatFromMpdRepresentation(target: MpdTarget, element: Element)
     );
     options.languageInfo = readLanguageInfo(element, readOwn('langName'));
   }
-  // All caption streams have the id "captions", so their language takes its place.
+  // The language serves as the id of a caption stream, because the manifest gives all of them the id "captions".
   return new MediaFormat(id === 'captions' ? read('lang') : id, mimeType, options);
 }
 

@@ -5,7 +5,10 @@ import { bytesToText } from '../untrusted-data';
 
 const MAX_REDIRECTS = 5;
 const MAX_URL_LENGTH = 2048;
-/** Number of tries. With waits of 0.3, 1.2 and 9.6 s between them, they end within a minute even without any answer. */
+/**
+ * How many times a manifest is requested. The waits between the requests are 0.3, 1.2 and 9.6 s, so the last one ends
+ * within a minute even if the server never answers.
+ */
 const ATTEMPTS = 4;
 const FIRST_RETRY_DELAY_MS = 300;
 
@@ -20,7 +23,7 @@ export function sendManifestRequest(
   return fetchFollowingRedirects(send, url, options);
 }
 
-/** Sends a request. If the body of the answer is just another address, requests that one instead. */
+/** Sends a request. If the body of the answer is just another address, requests that address instead. */
 export async function fetchFollowingRedirects(
   send: SendRequest,
   url: string,
@@ -35,7 +38,7 @@ export async function fetchFollowingRedirects(
   }
 }
 
-/** The address in the body of a finished request, if the body is nothing else; otherwise an empty text. */
+/** Returns the address in the body of a finished request. Empty if the body is anything else. */
 export function getRedirectUrl(request: XMLHttpRequest): string {
   const text = readBodyText(request);
   return text.length <= MAX_URL_LENGTH && isSecureUrl(text) ? text : '';

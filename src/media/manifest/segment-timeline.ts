@@ -5,28 +5,29 @@ import { findAttribute, parseTimestamp, readInteger } from './mpd-values';
 
 const CUEPOINT_EVENTS: readonly string[] = ['predictStart', 'start', 'continue', 'stop'];
 
-/** A segment that a timeline lists. Times are seconds. */
+/** A segment in a manifest's list of segments ("timeline"). Times are seconds. */
 export interface TimelineEntry {
   sequenceNumber: number;
   start: number;
   durationSecs: number;
-  /** In seconds since 1970; NaN if unknown. */
+  /** When the segment reached the service, in seconds since 1970. NaN if unknown. */
   ingestionTime: number;
-  /** The segment's start time as written in the manifest; NaN if it is 0. */
+  /** The segment's start time as it stands in the manifest. NaN if it is 0. */
   timelineTime: number;
 }
 
 /**
- * One timeline of an MPD over all its refreshes. Remembers the last segment, so that each refresh adds only new ones.
+ * One list of segments ("timeline") in a manifest, over all refreshes of the manifest. Remembers the last segment, so
+ * that each refresh adds only new ones.
  */
 export class SegmentTimelineState {
-  /** The segments that were new in the latest MPD. */
+  /** The segments that were new in the latest manifest. */
   entries: TimelineEntry[] = [];
   lastEntry: TimelineEntry | null = null;
-  /** How many segments at the start of the latest timeline were known already. */
+  /** How many segments at the start of the latest list were already known. */
   skipCount = 0;
   cuepoints: Cuepoint[] = [];
-  /** Whether the segments' URLs come from a template instead of a list. */
+  /** Whether the manifest has a template for the segments' URLs instead of a list of them. */
   isTemplate = false;
   mediaTemplate = '';
 
@@ -92,7 +93,7 @@ export class SegmentTimelineState {
     return cuepoints;
   }
 
-  /** Fills the template of URLs with the values of one segment. "$$" stands for a dollar sign. */
+  /** Returns the URL of one segment: fills its values into the template. "$$" stands for a dollar sign. */
   fillMediaTemplate(
     representationId: string,
     bandwidth: number,
@@ -129,14 +130,16 @@ function makeCuepoint(segment: Element, start: number, duration: number): Cuepoi
   );
 }
 
-/** Identifies an AdaptationSet by its id, or else by its MIME type. */
+/** Returns the id of an AdaptationSet. If it has none, returns its MIME type instead. */
 function getAdaptationSetKey(set: Element | null): string {
   return set?.getAttribute('id') || set?.getAttribute('mimetype') || set?.getAttribute('mimeType') || '';
 }
 
-/** The timelines of an MPD. Each belongs to a Period, an AdaptationSet or a Representation. */
+/**
+ * All lists of segments ("timelines") in a manifest. Each belongs to a Period, an AdaptationSet or a Representation.
+ */
 export class SegmentTimelineSet {
-  /** In the order of the refreshes; those of one refresh are sorted by time. */
+  /** The cue points of all refreshes, the latest refresh last. Those of one refresh are sorted by time. */
   cuepoints: Cuepoint[] = [];
   private periodTimeline: SegmentTimelineState | undefined;
   private readonly adaptationSetTimelines = new Map<string, SegmentTimelineState>();
@@ -166,7 +169,9 @@ export class SegmentTimelineSet {
     this.cuepoints.push(...cuepoints.sort((a, b) => a.start - b.start));
   }
 
-  /** The closest timeline that applies to a Representation. */
+  /**
+   * Returns the list of segments for a Representation: its own or, if it has none, that of its AdaptationSet or Period.
+   */
   findTimeline(representation: Element): SegmentTimelineState | undefined {
     let set = representation.parentElement;
     while (set && set.tagName !== 'AdaptationSet') set = set.parentElement;
@@ -177,7 +182,7 @@ export class SegmentTimelineSet {
     );
   }
 
-  /** Drops the new segments of the latest MPD, once the streams have them. */
+  /** Removes the new segments of the latest manifest. Called once the streams have them. */
   clearTimelineEntries(): void {
     const clear = (state: SegmentTimelineState) => {
       state.entries = [];
@@ -210,7 +215,10 @@ function getOrCreate(states: Map<string, SegmentTimelineState>, key: string): Se
   return state;
 }
 
-/** With `selfInit` the byte range is ignored: the whole segment is needed, because it begins with the init data. */
+/**
+ * Creates the record of a listed segment. With `selfInit`, ignores the byte range: the whole segment is needed, because
+ * it begins with its headers.
+ */
 export function segmentFromSegmentUrl(segmentUrl: Element, entry: TimelineEntry, selfInit: boolean): SegmentRecord {
   const mediaRange = (!selfInit && segmentUrl.getAttribute('mediaRange')) || '';
   const isClosed = Number.parseInt(mediaRange.split('-')[1], 10) >= 0;

@@ -22,7 +22,7 @@ const makeResponse = (text: string) =>
 
 const NAMESPACE = 'xmlns:x="http://zuvio.com/zv/2012/10/10" xmlns:zv="http://zuvio.com/zv/2012/10/10"';
 
-/** Writes an MPD whose timeline lists `count` segments of 5 s from number `first` on. */
+/** Writes a live manifest that lists `count` segments of 5 s, beginning with number `first`. */
 function makeLiveMpd(first: number, count: number, segments: string): string {
   const ads = 'zv:cuepointTimeOffset="2" zv:cuepointDuration="30" zv:cuepointEvent="start" zv:cuepointIdentifier="ad"';
   return `<MPD ${NAMESPACE} minimumUpdatePeriod="PT5S" x:earliestMediaSequence="101"><Period>
@@ -223,7 +223,7 @@ describe('formats from the arguments', () => {
       40, 1001, 5,
     ]);
     expect(manifest.streams['258'].index.hasSegments()).toBe(false);
-    // A damaged head number must not make the loop endless.
+    // Sets a damaged number of the newest segment. That must not make the loop endless.
     Object.assign(stream.index, { headSequenceNumber: 1e15 });
     expect(manifest.getAverageSegmentDuration()).toBe(5);
   });

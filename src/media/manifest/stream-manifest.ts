@@ -14,7 +14,7 @@ import { getManifestReaders, requestManifestReaders, waitForManifestReaders } fr
 import { sendManifestRequest } from './mpd-request';
 import type { SegmentTimelineSet } from './segment-timeline';
 
-/** The part of the player's experiments that is used here. */
+/** The methods of the player's experiments that this file uses. */
 export interface ManifestExperiments {
   isEnabled(name: string): boolean;
 }
@@ -26,38 +26,41 @@ export enum ManifestLoadState {
   Failed = 3,
 }
 
-/** With more segments than this, their average duration is cached. */
+/** If a stream has more segments than this, their average duration is cached. */
 const DURATION_CACHE_THRESHOLD = 10;
 
 const REQUEST_TIME_LIMIT = 10_000;
 /** Shortest and longest pause after a failed refresh, in milliseconds. */
 const MIN_RETRY_DELAY = 1000;
 const MAX_RETRY_DELAY = 10_000;
-/** If no media is left to play, refreshes may fail for this many milliseconds before playback ends. */
+/** Refreshes may fail for this many milliseconds. After that, playback ends as soon as no media is left to play. */
 const PATIENCE = 30_000;
-/** Playback has no media left if it is within this many seconds of the end of the listed media. */
+/** No media counts as left if playback is within this many seconds of the end of the listed media. */
 const END_MARGIN = 1;
 
 type ManifestTopics = { refresh: []; loaded: []; loaderror: []; cuepointsadded: [] };
 
-/** The adaptive streams of one video. Refreshes the segment lists of a live one. Times are seconds. */
+/**
+ * The streams of one video, with the segments of each. For a live video, refreshes the lists of segments. Times are
+ * seconds.
+ */
 export class StreamManifest extends EventPublisher<ManifestTopics> {
   /**
-   * The streams by format id. Objects sort such keys: whole numbers first, ascending, then the others as they were
-   * added.
+   * The streams by format id. The order of the keys is that of any object: whole numbers first, ascending, then all
+   * others as they were added.
    */
   readonly streams: Record<string, Representation> = Object.create(null);
   duration = 0;
   isLive = false;
   /** Whether segments may be added to the streams' lists. */
   isDynamic = false;
-  /** Whether segments are requested by number, without an MPD. */
+  /** Whether segments are requested by number. There is no manifest file then. */
   isManifestless = false;
   loadState = ManifestLoadState.NotFetched;
   responseStatus = 0;
-  /** When the last fetch started, in milliseconds. */
+  /** When the latest request for the manifest was sent, in milliseconds, as returned by `nowMs`. */
   fetchTime = nowMs();
-  /** When the first of several failed refreshes in a row started, as returned by `runningMs`. */
+  /** When refreshes began to fail, as returned by `runningMs`. Undefined if the latest one succeeded. */
   private failingSince: number | undefined;
   minimumUpdatePeriodMs = Number.POSITIVE_INFINITY;
   /** The lowest segment number that the server still has. */
@@ -65,24 +68,24 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   /** By how many seconds the local clock is ahead of the server's. */
   clockOffset = 0;
   /**
-   * Seconds subtracted from the media's own times, so that an old live stream plays near 0. Null until its first media
-   * has arrived.
+   * How many seconds lower the times are than the media's own, so that an old live stream plays near 0. Null until its
+   * first media has arrived.
    */
   timestampOffset: number | null = null;
   /**
-   * Segments at which the encoder of a broadcast restarted its times, and the seconds to add to all times from there
-   * on.
+   * Segments at which the encoder of a broadcast restarted its times. From each of them on, `seconds` is added to all
+   * times.
    */
   timeBreaks: { sequenceNumber: number; seconds: number }[] = [];
-  /** Prefix of the service's own attributes in the MPD. */
+  /** Prefix of the service's own attributes in the manifest file. */
   namespacePrefix = '';
   timelineSet: SegmentTimelineSet | null = null;
-  /** Cue points that the loader has read from segments. Those of an MPD are in `timelineSet`. */
+  /** Cue points that the loader has read from segments. Cue points of a manifest file are in `timelineSet`. */
   cuepoints: Cuepoint[] = [];
   refreshTimer: OneShotTimer | null = null;
   /**
-   * Returns the playback position. The player sets this function. Refreshes may fail while media is left after the
-   * position.
+   * Returns the playback position. The player sets this function. If refreshes fail, playback goes on until it has
+   * reached the end of the listed media.
    */
   getPlaybackTime = (): MediaTime => Number.POSITIVE_INFINITY;
   withCredentials: boolean;
@@ -92,7 +95,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   selfInitSegments: boolean;
   fixedNamespacePrefix: boolean;
 
-  /** `liveAllowed`: whether an MPD may turn this into a live manifest. */
+  /** `liveAllowed`: whether the manifest file may say that the video is live. */
   constructor(
     public sourceUrl = '',
     experiments: ManifestExperiments | null = null,
@@ -141,7 +144,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.getStreamList().every((stream) => !stream.info.video || stream.areHeaderRangesAdjacent());
   }
 
-  /** The cue points without the first `position` ones, which the caller has already. */
+  /** Returns the cue points from `position` on. The caller already has those before it. */
   getCuepoints(position: number): Cuepoint[] {
     return (this.timelineSet ?? this).cuepoints.slice(position);
   }
@@ -150,7 +153,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     this.loadState = ManifestLoadState.Loading;
     this.fetchTime = nowMs();
     let request: XMLHttpRequest;
-    // The script that reads the manifest loads at the same time, so that it causes no delay.
+    // Loads the script that reads the manifest at the same time as the manifest, so that it causes no delay.
     requestManifestReaders();
     try {
       const { withCredentials } = this;
@@ -163,7 +166,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.parseManifestResponse(request);
   }
 
-  /** Reads a fetched MPD. If the text is something else, the load counts as failed. */
+  /** Reads the manifest file in an answer. If the text is something else, the request counts as failed. */
   parseManifestResponse(request: XMLHttpRequest): StreamManifest | Promise<never> {
     if (this.isDisposed()) return this;
     this.responseStatus = request.status;
@@ -179,7 +182,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this;
   }
 
-  /** Rejects with the failed request. */
+  /** Notes and publishes the failure. Returns a promise that rejects with the failed request. */
   onManifestLoadError({ request }: { request?: XMLHttpRequest }): Promise<never> {
     this.responseStatus = request?.status ?? 0;
     this.loadState = ManifestLoadState.Failed;
@@ -224,7 +227,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   private onRefreshError(): void {
     if (this.isDisposed()) return;
     const now = nowMs();
-    // A 403 after another failure means that the manifest's address has expired. Only a reload brings a new one.
+    // If a refresh gets status 403 after another failure, the manifest's address has expired. Only loading the video
+    // again brings a new one.
     const isExpired = this.responseStatus === 403 && this.failingSince !== undefined;
     this.failingSince ??= runningMs() - Math.min(now - this.fetchTime, REQUEST_TIME_LIMIT);
     const isPatient = runningMs() - this.failingSince < PATIENCE;
@@ -242,7 +246,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.getFirstIndex()?.getStartTime() ?? 0;
   }
 
-  /** The end of the shortest stream; NaN if no end is known. */
+  /** Returns the end of the stream that ends first. NaN if no end is known. */
   getEndTime(): MediaTime {
     const ends = this.getFilledIndexes()
       .map((index) => index.getEndTime())
@@ -259,7 +263,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return index ? index.getLastSegmentNumber() + 1 : 0;
   }
 
-  /** In seconds, rounded to the nearest half; NaN if unknown. */
+  /** Returns the average in seconds, rounded to the nearest half. NaN if unknown. */
   getAverageSegmentDuration(): number {
     if (!Number.isNaN(this.averageSegmentDuration)) return this.averageSegmentDuration;
     for (const stream of this.getStreamList()) {
@@ -271,7 +275,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return Number.NaN;
   }
 
-  /** When the media at `time` reached the service, in seconds since 1970; NaN if unknown. */
+  /** Returns when the media at `time` reached the service, in seconds since 1970. NaN if unknown. */
   getIngestionTimeAt(time: MediaTime): number {
     for (const index of this.getFilledIndexes()) {
       const n = index.getSegmentNumberAt(time);
@@ -289,7 +293,10 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     }
   }
 
-  /** Adds a live segment to all video or all audio streams that don't list it yet. Returns whether there were any. */
+  /**
+   * Adds a live segment to all video streams, or to all audio streams, that don't list it yet. Returns whether there
+   * were any.
+   */
   addSegmentToStreams(segment: SegmentRecord, isVideo: boolean): boolean {
     const indexes = this.getSegmentLists(isVideo).filter((index) => !index.hasSegment(segment.sequenceNumber));
     for (const index of indexes) index.addSegment(segment);
@@ -305,7 +312,10 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     for (const stream of this.getStreamList()) if (stream instanceof SegmentListRepresentation) stream.end();
   }
 
-  /** A copy in which the streams that `rewrite` returns replace the old ones; null if it returns none. */
+  /**
+   * Returns a copy in which some streams are replaced. `rewrite` returns the new stream, or nothing to keep the old
+   * one. Null if none was replaced.
+   */
   mapStreams(
     rewrite: (stream: Representation, id: string) => Representation | null | undefined,
   ): StreamManifest | null {
@@ -353,8 +363,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   private measureSegmentDuration(index: SegmentIndex): number {
     const count = Math.min(index.getSegmentCount(), MAX_LISTED_SEGMENTS);
     const first = index.getFirstSegmentNumber();
-    // The last number of a live stream comes from the server: without a limit, a damaged one would make the loop
-    // endless.
+    // Limits the number of segments. For a live stream, the last number comes from the server: a damaged one would make
+    // the loop endless.
     const last = Math.min(index.getLastSegmentNumber(), first + MAX_LISTED_SEGMENTS - 1);
     let total = 0;
     for (let n = first; n <= last; n++) total += index.getDuration(n);
@@ -377,7 +387,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.getFilledIndexes()[0];
   }
 
-  /** Caption streams count as video. */
+  /** Returns the lists of segments of all video streams, or of all audio streams. Caption streams count as video. */
   private getSegmentLists(isVideo: boolean): SegmentListIndex[] {
     return this.getStreamList()
       .filter(({ info }) => (!!info.video || isTextMimeType(info.mimeType)) === isVideo)

@@ -2,7 +2,7 @@ import type { VideoInfo } from '../media-format';
 import { isMimeTypeSupported } from '../mime-support';
 
 const VP9_TYPE = 'video/webm; codecs="vp9"';
-/** VP9 with more than 8 bits per sample, as for HDR. */
+/** The type of VP9 video with more than 8 bits per colour, as for HDR. */
 const VP9_PROFILE_2_TYPE = 'video/webm; codecs="vp9.2"';
 const TRANSFER_CHARACTERISTICS = new Map([
   ['smpte2084', '16'],
@@ -12,12 +12,12 @@ const TRANSFER_CHARACTERISTICS = new Map([
 let isVp9NewMimeEnabled = false;
 let checksVp9Strings: boolean | undefined;
 
-/** From now on all VP9 types get full codec strings, without a test whether the browser reads them. */
+/** Gives all VP9 types full codec strings from now on, without testing whether the browser understands them. */
 export function useFullVp9CodecStrings(): void {
   isVp9NewMimeEnabled = true;
 }
 
-/** Whether the browser reads full VP9 codec strings: then it accepts a valid one and refuses an invalid one. */
+/** Whether the browser understands full VP9 codec strings. If so, it accepts a valid one and refuses an invalid one. */
 function canCheckVp9Strings(): boolean {
   checksVp9Strings ??=
     isMimeTypeSupported('video/webm; codecs="vp09.02.51.10.01.09.16.09"') &&
@@ -25,7 +25,7 @@ function canCheckVp9Strings(): boolean {
   return checksVp9Strings;
 }
 
-/** Replaces a short VP9 type by one with the full codec string, if the browser reads that. */
+/** Returns the type with a full codec string instead of a short one, if the browser understands that. */
 export function rewriteVp9MimeType(mimeType: string, video: Pick<VideoInfo, 'primaries' | 'eotf'>): string {
   if (mimeType !== VP9_TYPE && mimeType !== VP9_PROFILE_2_TYPE) return mimeType;
   if (!isVp9NewMimeEnabled && !canCheckVp9Strings()) return mimeType;

@@ -12,19 +12,19 @@ const CONTAINERS: readonly number[] = [
   Mp4BoxType.trak,
 ];
 
-/** Valid box types that aren't just four lower-case letters. */
+/** These box types are also valid, although they aren't just four lower-case letters. */
 const MIXED_TYPES: readonly number[] = [Mp4BoxType.avc1, Mp4BoxType.avcC, Mp4BoxType.sv3d, Mp4BoxType.st3d];
 
 const HEADER_SIZE = 8;
 
-/** One MP4 box inside a view, with a position for reading. Reads outside the view throw a RangeError. */
+/** One box of an MP4 file, inside a view, with a position for reading. Reading outside the view throws a RangeError. */
 export class Mp4Box {
-  /** Where the next value is read, relative to `offset`. */
+  /** Where the next value is read, in bytes from `offset` on. */
   cursor: number;
-  /** Where the payload starts in the view. */
+  /** Where the box's content starts in the view, after its header. */
   readonly dataOffset: number;
 
-  /** `isHeaderless`: the header has been read already, and `offset` points at the payload. */
+  /** `isHeaderless` means that the header has already been read, and `offset` is the start of the content. */
   constructor(
     readonly data: DataView,
     readonly offset: number,
@@ -78,8 +78,8 @@ function isLowerCaseType(type: number): boolean {
 }
 
 /**
- * Whether a complete box with a valid type begins at `offset`. Boxes with the special sizes 0 (to the end) and 1 (64
- * bits) are refused.
+ * Whether a complete box with a valid type begins at `offset`. False for boxes with the special sizes 0 (to the end)
+ * and 1 (64 bits).
  */
 export function isValidBoxAt(view: DataView, offset: number): boolean {
   const available = view.byteLength - offset;
@@ -94,7 +94,7 @@ export function readBoxAt(view: DataView, offset: number): Mp4Box {
   return new Mp4Box(view, offset, view.getUint32(offset), view.getUint32(offset + 4));
 }
 
-/** The first box of the type in a row of boxes that begins at `start`. */
+/** Returns the first box of this type in a row of boxes that begins at `start`. Null if there is none. */
 export function findSiblingBox(view: DataView, start: number, type: number, end = view.byteLength): Mp4Box | null {
   let offset = start;
   while (offset < end && isValidBoxAt(view, offset)) {
@@ -108,7 +108,9 @@ export function findChildBox(parent: Mp4Box, type: number, payloadOffset = 0): M
   return findSiblingBox(parent.data, parent.dataOffset + payloadOffset, type, parent.offset + parent.size);
 }
 
-/** Visits every box depth first, until `visit` returns true or an invalid box follows. */
+/**
+ * Calls `visit` for each box, and then for the boxes inside it. Stops when `visit` returns true, or at an invalid box.
+ */
 function walkMp4Boxes(view: DataView, visit: (box: Mp4Box) => unknown): void {
   let offset = 0;
   while (isValidBoxAt(view, offset)) {
@@ -153,7 +155,7 @@ export function collectPsshBoxes(view: DataView, start: number, end?: number): M
   return findAllSiblings(view, start, Mp4BoxType.pssh, end);
 }
 
-/** Where the first moof box ends; null if there is none or it isn't complete yet. */
+/** Returns where the first "moof" box ends. Null if there is none, or if it hasn't arrived completely. */
 export function getMoofEnd(view: DataView): number | null {
   const moof = findSiblingBox(view, 0, Mp4BoxType.moof);
   return moof && moof.offset + moof.size;
@@ -173,7 +175,7 @@ export function getSidxTimescale(sidx: Mp4Box): number {
   return sidx.data.getUint32(sidx.dataOffset + 8);
 }
 
-/** A segment index. Times are ticks of the timescale. */
+/** An index of segments, as an MP4 file has it. Times are ticks, of which there are `timescale` in a second. */
 export interface SidxInfo {
   timescale: number;
   earliestPresentationTime: number;
@@ -213,19 +215,19 @@ export function getBaseMediaDecodeTime(tfdt: Mp4Box): number {
 export function setBaseMediaDecodeTime(tfdt: Mp4Box, value: number): void {
   const { data, dataOffset } = tfdt;
   const isWide = data.getUint8(dataOffset) !== 0;
-  // `setUint32` writes only the low 32 bits of a larger number.
+  // Writes the low 32 bits: `setUint32` ignores all others.
   data.setUint32(dataOffset + (isWide ? 8 : 4), value);
   if (isWide) data.setUint32(dataOffset + 4, Math.floor(value / 2 ** 32));
 }
 
 /**
- * Ticks per second of the fragments that belong to an init segment; NaN if it names none. Read from the track, because
- * the movie may have another timescale.
+ * Returns how many ticks a second has in the media that belongs to an init segment. NaN if that doesn't say so. Reads
+ * the track's timescale, because that of the whole movie may differ.
  */
 export function getInitTimescale(initData: Uint8Array): number {
   return readUntrusted(() => {
     const view = toDataView(initData);
-    // The timescale is at the same place in both boxes.
+    // The timescale is at the same place in both kinds of box.
     const header = findMp4Box(view, Mp4BoxType.mdhd) ?? findMp4Box(view, Mp4BoxType.mvhd);
     return header ? getMvhdTimescale(header) : Number.NaN;
   }, Number.NaN);

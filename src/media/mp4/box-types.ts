@@ -36,7 +36,7 @@ export enum Mp4BoxType {
   sv3d = 0x73763364,
   proj = 0x70726f6a,
   prhd = 0x70726864,
-  /** The service's own mesh projection. */
+  /** The service's own box for the mesh onto which a spherical video is projected. */
   zvmp = 0x7a766d70,
   mshp = 0x6d736870,
 }

@@ -3,7 +3,7 @@ import { collectPsshBoxes, findAllChildBoxes, findChildBox, findSiblingBox, type
 import { Mp4BoxType } from './box-types';
 import { findSampleDefaults, readTrackFragmentHeader, readTrackRun, type TrackSample } from './track-fragment';
 
-/** Writes into a new buffer of fixed length, from its start on. Writing past the end throws. */
+/** Writes data into a new buffer of fixed length, from its start on. Writing past the end throws. */
 export class Mp4BoxWriter {
   readonly bytes: Uint8Array;
   private readonly view: DataView;
@@ -14,7 +14,7 @@ export class Mp4BoxWriter {
     this.view = new DataView(this.bytes.buffer);
   }
 
-  /** Writes only the low 32 bits of a larger value. */
+  /** Writes the low 32 bits of the value. */
   writeInt32(value: number): void {
     this.view.setInt32(this.cursor, value);
     this.cursor += 4;
@@ -32,7 +32,7 @@ export class Mp4BoxWriter {
 
 export interface DurationMismatch {
   flaw: 'segDurMismatch';
-  /** The fragment's duration (`dts`) and the expected one (`seg`), in ticks. */
+  /** `dts` is how long the samples last, `seg` how long they should. Both are in ticks. */
   dts: string;
   seg: string;
 }
@@ -41,12 +41,15 @@ const MFHD_SIZE = 16;
 const SAIO_SIZE = 20;
 const DEFAULT_BASE_IS_MOOF = 0x20000;
 const HAS_DESCRIPTION_INDEX = 0x2;
-/** Version 1. The box has a data offset, and each sample its duration, size, flags and composition offset. */
+/**
+ * The version (1) and the fields of the new box: it has a data offset, and each sample its duration, size, flags and
+ * composition offset.
+ */
 const TRUN_VERSION_AND_FLAGS = 0x01000f01;
 
 /**
- * Spreads the samples of a fragment evenly over `targetDuration` ticks. Returns all bytes up to the end of the new moof
- * box, without the media data; null if the fragment can't be rewritten.
+ * Spreads the samples of a fragment evenly over `targetDuration` ticks. Returns the new bytes up to the end of the
+ * "moof" box, without the media data. Null if the fragment can't be rewritten.
  */
 export function rewriteMoofSampleTiming(
   view: DataView,
@@ -118,7 +121,10 @@ function sumSizes(boxes: readonly Mp4Box[]): number {
   return boxes.reduce((sum, box) => sum + box.size, 0);
 }
 
-/** Gives the samples new times, evenly spaced in the order in which they are shown. They stay in decode order. */
+/**
+ * Gives the samples new times, evenly spaced in the order in which they are shown. Their order in the file, in which
+ * they are decoded, stays.
+ */
 function spreadSamples(samples: readonly TrackSample[], targetDuration: number): TrackSample[] {
   const ranks = rankByPresentationTime(samples);
   const slot = (rank: number) => Math.round((targetDuration * rank) / samples.length);

@@ -62,7 +62,7 @@ describe('boxes', () => {
 });
 
 describe('fragment rewrite', () => {
-  /** Makes one sample for each pair of duration and composition offset. */
+  /** Makes a fragment. It has one sample for each pair of duration and composition offset. */
   function makeFragment(samples: [number, number][], saio: Uint8Array = bytes()): Uint8Array {
     const tfhd = box('tfhd', uints(0x20010, 1, 9));
     const trun = box('trun', uints(0x01000901, samples.length, 100), ...samples.map((sample) => uints(...sample)));
@@ -112,7 +112,7 @@ describe('fragment rewrite', () => {
     const data = makeFragment(old);
     const result = rewriteMoofSampleTiming(viewOf(data), target, () => expect.unreachable())!;
     expect(readSamples(result)).toEqual(expected);
-    // The result ends with the moof, and its data offset follows the change of size.
+    // The result ends with the "moof" box. Its data offset has changed by as much as the box's size.
     expect(getMoofEnd(viewOf(result))).toBe(result.length);
     const sizeChange = result.length - getMoofEnd(viewOf(data))!;
     const trun = findMp4Box(viewOf(result), Mp4BoxType.trun)!;
@@ -137,7 +137,7 @@ describe('fragment rewrite', () => {
     const one = rewriteMoofSampleTiming(viewOf(makeFragment([[5, 0]], box('saio', uints(0, 1, 40)))), 5, () => {})!;
     const saio = findMp4Box(viewOf(one), Mp4BoxType.saio)!;
     saio.skip(8);
-    // The sample's entry has grown by 8 bytes, the track header has lost 4.
+    // The sample's entry has grown by 8 bytes, and the track header has lost 4.
     expect(saio.readUint32()).toBe(40 + 8 - 4);
     const two = makeFragment([[5, 0]], box('saio', uints(0, 2, 40, 41)));
     expect(rewriteMoofSampleTiming(viewOf(two), 5, () => {})).toBeNull();

@@ -3,11 +3,11 @@ import { readUntrusted } from '../untrusted-data';
 import { findChildBox, findMp4Box, type Mp4Box } from './box-reader';
 import { Mp4BoxType } from './box-types';
 
-/** Bytes before the first sample entry: version, flags and entry count. */
+/** How many bytes come before the first sample entry: version, flags and entry count. */
 const SAMPLE_ENTRIES_OFFSET = 8;
-/** Bytes of fixed fields in a visual sample entry, before its boxes. */
+/** How many bytes of fixed fields a visual sample entry has before its boxes. */
 const VISUAL_ENTRY_FIELDS = 78;
-/** Translates the stereo modes of the st3d box into those of `SphericalMetadata`. */
+/** For each stereo mode of the "st3d" box, that of `SphericalMetadata`. */
 const STEREO_MODES: Record<number, number> = { 1: 2, 2: 1, 3: 255 };
 
 export function readMp4SphericalMetadata(view: DataView): SphericalMetadata | null {

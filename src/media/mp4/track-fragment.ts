@@ -2,7 +2,7 @@ import { toDataView } from '../untrusted-data';
 import { findAllChildBoxes, findChildBox, findMp4Box, type Mp4Box } from './box-reader';
 import { Mp4BoxType } from './box-types';
 
-/** Limit for samples that take no bytes in the box: a higher count is damaged data. */
+/** If the samples take no bytes in the box, this is their highest possible number. A higher one is damaged data. */
 const MAX_IMPLICIT_SAMPLES = 10_000;
 
 const SAMPLE_DURATION = 0x100;
@@ -14,7 +14,7 @@ const FIRST_SAMPLE_FLAGS = 0x4;
 export interface TrackFragmentHeader {
   trackId: number;
   baseDataOffset: number;
-  /** Null when the box has none. */
+  /** Null if the box doesn't have this field. */
   sampleDescriptionIndex: number | null;
   sampleDuration: number;
   sampleSize: number;
@@ -22,7 +22,7 @@ export interface TrackFragmentHeader {
 }
 
 /**
- * Finds the box with the samples' default duration, size and flags. Live segments may have it; if not, it is in the
+ * Finds the box with the samples' default duration, size and flags. If a live segment doesn't have it, it is in the
  * init data.
  */
 export function findSampleDefaults(view: DataView, initData: Uint8Array | null): Mp4Box | null {
@@ -59,7 +59,7 @@ interface TrackRunHeader {
   firstSampleFlags: number | null;
 }
 
-/** Reads up to the first sample, where the box's cursor stays. */
+/** Reads the box's fields before the first sample, and leaves the box's cursor there. */
 function readTrackRunHeader(trun: Mp4Box): TrackRunHeader {
   const flags = trun.readUint32();
   const header = {
@@ -68,7 +68,7 @@ function readTrackRunHeader(trun: Mp4Box): TrackRunHeader {
     dataOffset: flags & 0x1 ? trun.readInt32() : 0,
     firstSampleFlags: flags & FIRST_SAMPLE_FLAGS ? trun.readInt32() : null,
   };
-  // Refuses a damaged count, which could take all memory.
+  // Throws if the number of samples is damaged: it could take all memory.
   const fields = [SAMPLE_DURATION, SAMPLE_SIZE, SAMPLE_FLAGS, SAMPLE_COMPOSITION_OFFSET];
   const sampleBytes = 4 * fields.filter((field) => flags & field).length;
   const limit = sampleBytes ? (trun.size - trun.cursor + 4) / sampleBytes : MAX_IMPLICIT_SAMPLES;
@@ -97,7 +97,7 @@ export function readTrackRun(
   return { dataOffset, samples };
 }
 
-/** Duration of the samples in seconds; NaN if there are none. */
+/** Returns how many seconds the samples last. NaN if there are none. */
 export function getTrafDuration(traf: Mp4Box, timescale: number, trex: Mp4Box | null = null): number {
   const tfhd = findChildBox(traf, Mp4BoxType.tfhd);
   const truns = findAllChildBoxes(traf, Mp4BoxType.trun);

@@ -5,10 +5,10 @@ import { FragmentInfo, FragmentType } from '../segments/fragment-info';
 import { LiveSegmentIndex } from '../segments/live-segment-index';
 import { SegmentListRepresentation } from './segment-list';
 
-/** How many seconds viewers can seek back from the live edge, if the stream doesn't say. */
+/** How many seconds viewers can seek back from the newest media, if the stream doesn't say. */
 export const DEFAULT_DVR_DURATION = 14400;
 
-/** A live stream without a list of segments: they are requested by number, and their headers contain their times. */
+/** A live stream without a list of segments. They are requested by number, and their headers contain their times. */
 export class ManifestlessRepresentation extends SegmentListRepresentation {
   declare readonly index: LiveSegmentIndex;
 
@@ -32,7 +32,7 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
     this.index.isOver = true;
   }
 
-  /** The last segment says so, before the service does. */
+  /** Whether the broadcast is over. The last segment says so, which is earlier than the service does. */
   protected override hasEnded(): boolean {
     return this.index.isOver;
   }
@@ -44,7 +44,9 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
     );
   }
 
-  /** An infinite time asks for the live head, whose number only the server knows. */
+  /**
+   * Requests the segment at a time. An infinite time stands for the newest segment, whose number only the server knows.
+   */
   override getRequestForTime(time: number, next = false): SegmentRequestInfo {
     return Number.isFinite(time)
       ? super.getRequestForTime(time, next)

@@ -12,11 +12,11 @@ import { SegmentListIndex } from '../segments/segment-list-index';
 import { readUntrusted } from '../untrusted-data';
 import { NumberedRepresentation } from './segment-list';
 
-/** An on-demand stream whose segments the server makes on request. */
+/** A recorded stream whose segments the server makes on request. */
 export class OtfRepresentation extends NumberedRepresentation {
   readonly index = new SegmentListIndex();
 
-  /** The headers are either in the segment `initPath` or in the two ranges. */
+  /** The headers are in the segment `initPath`. If that is empty, they are in the two ranges. */
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
@@ -54,7 +54,10 @@ export class OtfRepresentation extends NumberedRepresentation {
     return this.buildListedRequest(n, length, duration, n === this.index.getLastSegmentNumber() && length > 0);
   }
 
-  /** Builds the list of segments from their durations. If there are fewer than announced, the list stays empty. */
+  /**
+   * Builds the list of segments from their durations. If these are fewer than the announced number, the list stays
+   * empty.
+   */
   private buildOtfIndex({ segmentCount, segmentDurations }: LiveSegmentMetadata): void {
     if (this.index.hasSegments() || segmentCount > MAX_LISTED_SEGMENTS) return;
     const items = segmentDurations.split(',').filter((item) => item);
@@ -66,7 +69,7 @@ export class OtfRepresentation extends NumberedRepresentation {
       const repeats = Number(/r=(\d+)/.exec(item)?.[1] ?? 0);
       for (let i = 0; i <= repeats && records.length < segmentCount; i++) {
         const n = records.length;
-        // "sq/0" is the URL of the init segment.
+        // The first segment is "sq/1", because "sq/0" is the init segment.
         records.push(new SegmentRecord(n, start, duration, Number.NaN, `sq/${n + 1}`));
         start += duration;
       }

@@ -11,18 +11,18 @@ import type { SphericalMetadata } from '../spherical-metadata';
 import type { MediaTime } from '../time-lines';
 import { readWebmSphericalMetadata } from '../webm/video-track-edits';
 
-/** One stream of a manifest: its format, its segment index, and the requests that fetch it piece by piece. */
+/** One stream of a video: its format, its index of segments, and the requests that load it piece by piece. */
 export abstract class Representation implements FragmentStream {
   abstract readonly index: SegmentIndex;
   initData: Uint8Array | null = null;
-  /** Whether the headers have been requested. The loader sets and clears this. */
+  /** Whether the headers have been requested. The loader sets this and resets it. */
   headersRequested = false;
   readonly urlFallback: MediaUrlFallback;
   meshProjection: SphericalMetadata | null = null;
 
-  // Set by the loader and the player, and read when a format is chosen.
+  // The loader and the player set these three fields. They are read when a format is chosen.
   errorCode = '';
-  /** In milliseconds, as returned by `nowMs`. */
+  /** When a request for this stream last failed, in milliseconds, as returned by `nowMs`. */
   lastFailureTime = 0;
   restartCount = 0;
 
@@ -34,7 +34,7 @@ export abstract class Representation implements FragmentStream {
     this.urlFallback = new MediaUrlFallback(mediaUrl);
   }
 
-  /** Whether the segments are byte ranges of one file. */
+  /** Whether the segments are parts of one file, which are requested by their byte range. */
   abstract isRangeIndexed(): boolean;
   abstract isManifestless(): boolean;
 
@@ -54,28 +54,34 @@ export abstract class Representation implements FragmentStream {
     return fragment.endOfStream;
   }
 
-  /** Called when the server has no bytes from `_offset` on. */
+  /** Called when the server has no bytes from `_offset` on. Only files of unknown size use this. */
   noteFileEnd(_offset: number): void {}
 
   hasNoInitSegment(): boolean {
     return false;
   }
 
-  /** The requests for the headers. Where possible, they also fetch the first `extraBytes` of media. */
+  /** Returns the requests for the headers. Where possible, they also load the first `extraBytes` of media. */
   abstract getHeaderRequests(extraBytes: number): SegmentRequestInfo[];
 
-  /** Requests the next `byteCount` bytes after a piece; null for streams that are fetched by segment. */
+  /** Returns a request for the next `byteCount` bytes after a piece. Null if the stream is requested by segment. */
   abstract getContinuationRequest(fragment: FragmentInfo, byteCount: number): SegmentRequestInfo | null;
 
-  /** Requests the rest of a piece's segment, or the next segment; null for streams that are fetched by bytes. */
+  /**
+   * Returns a request for the rest of a piece's segment or, if the piece is complete, for the next segment. Null if the
+   * stream is requested by bytes.
+   */
   abstract getNextRequest(fragment: FragmentInfo): SegmentRequestInfo | null;
 
-  /** Marks the start of the segment at `time`, or with `next` of the one after it, by a request of length 0. */
+  /**
+   * Returns a request of length 0, which only marks the start of the segment at `time`. With `next`, marks the segment
+   * after that.
+   */
   abstract getRequestForTime(time: MediaTime, next?: boolean): SegmentRequestInfo;
 
   processHeaderChunk(_chunk: MediaChunk): void {}
 
-  /** Splits media into its segments, if it was requested before the index was known. */
+  /** Splits media into pieces of its segments. Only needed if it was requested before the index was known. */
   splitChunk(chunk: MediaChunk): MediaChunk[] {
     return [chunk];
   }
@@ -84,7 +90,7 @@ export abstract class Representation implements FragmentStream {
     return [fragment];
   }
 
-  /** Whether one byte range can fetch both init segment and index. */
+  /** Whether one byte range can load both the init segment and the index. */
   abstract areHeaderRangesAdjacent(): boolean;
   abstract getHeaderByteCount(): number;
 
@@ -96,7 +102,10 @@ export abstract class Representation implements FragmentStream {
   }
 }
 
-/** The representation that a piece belongs to. The type of `stream` shows only some of its members. */
+/**
+ * Returns the stream that a piece belongs to. `fragment.stream` is the same object, but its type has only some of the
+ * members.
+ */
 export function getRepresentation(fragment: FragmentInfo): Representation {
   return fragment.stream as Representation;
 }

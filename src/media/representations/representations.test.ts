@@ -14,7 +14,7 @@ import { SegmentBaseRepresentation } from './single-file';
 
 const mp4 = new MediaFormat('137', 'video/mp4', { byteRate: 200 });
 
-/** Writes each piece as "type:first-last", in bytes of the file. */
+/** Writes each piece of a request as "type:first-last", where first and last are bytes of the file. */
 const describeRequest = (request: SegmentRequestInfo) =>
   request.fragments.map(({ type, range, offset, length }) => {
     return `${type}:${byteRangeFromLength(range!.start + offset, length)}`;
@@ -61,7 +61,7 @@ describe('single file', () => {
     expect([half, rest].map(describeRequest)).toEqual([['3:1200-1599'], ['3:1600-2199', '3:2200-3199']]);
     expect(rest.fragments.map((fragment) => fragment.endOfStream)).toEqual([false, true]);
     expect(String(rest.range)).toBe('1600-3199');
-    // A request after the end gives an empty piece, not a failure.
+    // A request after the end of the file gives an empty piece. It doesn't fail.
     expect(file.getContinuationRequest(rest.fragments[1], 100).fragments).toMatchObject([{ length: 0 }]);
   });
 
@@ -89,9 +89,9 @@ describe('single file', () => {
 
   test.each([
     [100, 900, 112, false],
-    // These Cues name their own last byte as the start of the first cluster.
+    // This index ("Cues") gives its own last byte as the start of the first media.
     [387, 900, 400, false],
-    // The file is cut short.
+    // The file ends before the media that the index lists.
     [100, 200, 112, true],
   ])('reads WebM Cues that came first, clusters from %i on', (position, length, firstByte, isCut) => {
     const cue = (time: number, cluster: number) =>
@@ -100,7 +100,7 @@ describe('single file', () => {
         element(WebmId.CueTime, uint(time)),
         element(WebmId.CueTrackPositions, element(WebmId.CueClusterPosition, uint(cluster))),
       );
-    // The segment's size is unknown.
+    // The header of a file whose media data has an unknown size.
     const header = bytes(element(WebmId.EbmlHeader), uint(WebmId.Segment), 0x7f, 0xff, element(WebmId.Info));
     const file = makeFile('0-99', '100-399', length, new MediaFormat('243', 'video/webm'));
     const incomplete = element(WebmId.CuePoint, element(WebmId.CueTime, 9));

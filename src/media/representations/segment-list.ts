@@ -8,14 +8,16 @@ import type { SegmentRecord } from '../segments/segment-index';
 import { SegmentListIndex } from '../segments/segment-list-index';
 import { Representation } from './representation';
 
-/** Assumed size of a segment if the format's bitrate is unknown. */
+/** How many bytes a segment is assumed to have if the format's bitrate is unknown. */
 const DEFAULT_SEGMENT_BYTES = 1000;
 
-/** A stream whose segments are fetched by number, each as a whole. */
+/** A stream whose segments are requested by number, each as a whole. */
 export abstract class NumberedRepresentation extends Representation {
   abstract override readonly index: SegmentListIndex;
 
-  /** With `asMarker` the request only marks the start of the segment, and fetches nothing. */
+  /**
+   * Returns a request for segment `n`. With `asMarker`, the request only marks the segment's start, and loads nothing.
+   */
   abstract buildSegmentRequest(n: number, asMarker?: boolean): SegmentRequestInfo;
 
   isRangeIndexed(): boolean {
@@ -50,7 +52,7 @@ export abstract class NumberedRepresentation extends Representation {
     return false;
   }
 
-  /** Builds the request for a segment that the index lists. */
+  /** Returns the request for a segment that the index lists. */
   protected buildListedRequest(
     n: number,
     length: number,
@@ -64,16 +66,16 @@ export abstract class NumberedRepresentation extends Representation {
   }
 }
 
-/** A stream whose manifest lists its segments, or has a template for their URLs. */
+/** A stream whose manifest lists its segments, or has a template for their addresses. */
 export class SegmentListRepresentation extends NumberedRepresentation {
   readonly index: SegmentListIndex;
-  /** Whether more segments may follow. */
+  /** Whether further segments may be added. */
   isLive = true;
-  /** Whether the segments contain their init data, so that there is no separate init segment. */
+  /** Whether each segment contains the headers. There is no separate init segment then. */
   readonly selfInitializing: boolean;
 
   /**
-   * `initSourceUrl` is the end of the init segment's URL. It is empty if `initRange` holds the init segment, or if
+   * `initSourceUrl` is the end of the init segment's address. It is empty if the init segment is at `initRange`, or if
    * there is none.
    */
   constructor(
@@ -97,7 +99,7 @@ export class SegmentListRepresentation extends NumberedRepresentation {
     this.isLive = isLive;
   }
 
-  /** Marks the list as complete. */
+  /** Marks the list of segments as complete. */
   end(): void {
     this.isLive = false;
   }
@@ -107,8 +109,8 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   }
 
   /**
-   * Whether the stream ends with this piece. The last segment of a live stream may have been requested before it was
-   * known to be the last.
+   * Whether the stream ends with this piece. Also looks at the list of segments: the piece may have been requested
+   * before its segment was known to be the last.
    */
   override isEndOfStream(fragment: FragmentInfo): boolean {
     const { endsSegment, sequenceNumber } = fragment;

@@ -12,18 +12,18 @@ import { readUntrusted, toDataView } from '../untrusted-data';
 import { readWebmCues, readWebmSegmentInfo } from '../webm/cues';
 import { Representation } from './representation';
 
-/** If an index covers a smaller part of the file than this, by bytes and by time, it lacks segments. */
+/** An index that covers a smaller part of the file than this, both by bytes and by time, counts as incomplete. */
 const MIN_COVERED = 0.9;
 
-/** A stream in one file, fetched by byte ranges. The file's own index tells where the segments begin. */
+/** A stream in one file, which is requested by byte ranges. The file's own index tells where the segments begin. */
 export class SegmentBaseRepresentation extends Representation {
   readonly index = new SidxSegmentIndex();
-  /** WebM Cues that came before the init segment. */
+  /** The index of a WebM file ("Cues"), if it has arrived before the init segment, without which it can't be read. */
   private pendingCues: DataView | null = null;
   /** Whether the end of the file is unknown. */
   private isEndOpen = false;
 
-  /** `contentLength` and `lastModified` are NaN when unknown. */
+  /** `contentLength` and `lastModified` are NaN if unknown. */
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
@@ -46,8 +46,8 @@ export class SegmentBaseRepresentation extends Representation {
   override isIndexIncomplete(): boolean {
     const { contentLength, index, info } = this;
     const end = index.getEndOffset();
-    // The index is complete if it covers enough bytes or enough time: other data may follow the media, and sound or
-    // picture may end early.
+    // The index is complete if it covers enough bytes or enough time. Less is normal for one of the two: other data may
+    // follow the media, and sound or picture may end early.
     const covered = Math.max(end, index.getEndTime() * info.averageByteRate);
     return this.isInitialized() && (end > contentLength || covered < MIN_COVERED * contentLength);
   }
@@ -56,7 +56,10 @@ export class SegmentBaseRepresentation extends Representation {
     return this.isInitialized() || fragment.range!.end + 1 < this.contentLength;
   }
 
-  /** Sets the unknown end of the file to `offset`. Answers may arrive in any order, so the lowest offset counts. */
+  /**
+   * If the end of the file is unknown, sets it to `offset`. Answers may arrive in any order, so the lowest offset
+   * counts.
+   */
   override noteFileEnd(offset: number): void {
     const { index } = this;
     const isPossible = offset > index.getByteOffset(index.getLastSegmentNumber()) && offset < index.getEndOffset();
@@ -69,8 +72,8 @@ export class SegmentBaseRepresentation extends Representation {
   }
 
   /**
-   * If both headers are adjacent, one request fetches them, with `extraBytes` of media. If not, each has its own, the
-   * index first.
+   * Returns the requests for the headers. If init segment and index are adjacent, one request loads both, with
+   * `extraBytes` of media. If not, there are two, first that for the index.
    */
   getHeaderRequests(extraBytes: number): SegmentRequestInfo[] {
     const init = new FragmentInfo(FragmentType.Init, this, this.initRange);
@@ -139,7 +142,10 @@ export class SegmentBaseRepresentation extends Representation {
     return this.indexRange.length + this.initRange.length;
   }
 
-  /** Requests `byteCount` bytes from `position` on, which is in segment `firstNumber`, as one piece per segment. */
+  /**
+   * Returns a request for `byteCount` bytes from `position` on, which is in segment `firstNumber`. The request has one
+   * piece for each segment.
+   */
   buildRangeRequest(firstNumber: number, position: number, byteCount: number): SegmentRequestInfo {
     const end = position + byteCount;
     const lastNumber = this.index.getLastSegmentNumber();
@@ -200,7 +206,7 @@ export class SegmentBaseRepresentation extends Representation {
     const cues = readWebmCues(cuesView);
     if (!segment || !cues.length) return;
     const { index } = this;
-    // Some files name the last byte of the Cues as the start of the first cluster: one byte too low.
+    // Some files give the last byte of their index ("Cues") as the start of the first media. That is one byte too low.
     const isOffByOne = segment.dataStart + cues[0].clusterPosition === this.indexRange.end;
     const base = segment.dataStart + (isOffByOne ? 1 : 0);
     let previousOffset = -1;
@@ -213,7 +219,8 @@ export class SegmentBaseRepresentation extends Representation {
       previousOffset = offset;
     }
     let end = segment.dataStart + segment.dataSize;
-    // A segment of unknown size ends with the file, but not before its last cluster: the file may be cut short.
+    // A segment of unknown size ends where the file ends, but not before the last cluster that the index lists: the
+    // file may be cut short.
     if (end === Number.POSITIVE_INFINITY && this.contentLength) end = Math.max(this.contentLength, previousOffset + 1);
     this.isEndOpen = end === Number.POSITIVE_INFINITY;
     index.cap(end, segment.duration);

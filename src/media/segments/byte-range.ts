@@ -1,4 +1,4 @@
-/** An inclusive byte range. Without an end (Infinity) it runs to the end of the resource. */
+/** A range of bytes. `end` is the last byte in it, or Infinity if the range reaches the end of the file. */
 export class ByteRange {
   readonly length: number;
 
@@ -9,7 +9,7 @@ export class ByteRange {
     this.length = end - start + 1;
   }
 
-  /** Writes the range as request parameters and manifests have it: "0-999", "500-". */
+  /** Returns the range as requests and manifests write it: "0-999" or "500-". */
   toString(): string {
     return `${this.start}-${Number.isFinite(this.end) ? this.end : ''}`;
   }

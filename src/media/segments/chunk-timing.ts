@@ -17,7 +17,7 @@ import type { MediaChunk } from './media-chunk';
 
 const isWebm = (chunk: MediaChunk) => chunk.info.stream.info.containerType === ContainerType.WEBM;
 
-/** Ticks per second of the times in an MP4 chunk; NaN if unknown. */
+/** Returns how many ticks a second has in an MP4 chunk's times. NaN if unknown. */
 export function getChunkTimescale({ buffer, info }: MediaChunk): number {
   const { initData } = info.stream;
   return readUntrusted(() => {
@@ -27,14 +27,17 @@ export function getChunkTimescale({ buffer, info }: MediaChunk): number {
   }, Number.NaN);
 }
 
-/** Reads the scale from the stream's init data, or from `ownBytes` if the chunk may have a header of its own. */
+/**
+ * Returns the unit of the chunk's times, in nanoseconds. Reads it from the stream's init data, or from `ownBytes` if
+ * the chunk may have a header of its own.
+ */
 function getTimecodeScale(chunk: MediaChunk, ownBytes: DataView): number {
   const { initData } = chunk.info.stream;
   const view = initData && !chunk.mayCarryInit ? toDataView(initData) : ownBytes;
   return new EbmlReader(view).getTimecodeScale();
 }
 
-/** In seconds: read from the media data or, if that isn't possible, from the index. */
+/** Returns the start in seconds. Reads it from the media data or, if that isn't possible, from the index. */
 export function getChunkStartTime(chunk: MediaChunk): number {
   const read = isWebm(chunk) ? readWebmStartTime : readMp4StartTime;
   return readUntrusted(() => read(chunk), Number.NaN) || chunk.info.pieceStart;
@@ -52,7 +55,7 @@ function readWebmStartTime(chunk: MediaChunk): number {
   return (reader.readUintElement() * getTimecodeScale(chunk, view)) / 1e9;
 }
 
-/** Changes the start time in the chunk's own bytes. Returns false if that isn't possible; then nothing is changed. */
+/** Changes the start time in the chunk's own bytes. If that isn't possible, returns false and changes nothing. */
 export function setChunkStartTime(chunk: MediaChunk, seconds: number): boolean {
   const write = isWebm(chunk) ? writeWebmStartTime : writeMp4StartTime;
   return readUntrusted(() => write(chunk, seconds), false);
@@ -60,7 +63,7 @@ export function setChunkStartTime(chunk: MediaChunk, seconds: number): boolean {
 
 function writeMp4StartTime(chunk: MediaChunk, seconds: number): boolean {
   const tfdts = findAllMp4Boxes(chunk.getBufferView(), Mp4BoxType.tfdt);
-  // Only the first piece of a fragment contains a time, so there is nothing to change in the others.
+  // Only the first piece of a fragment contains a time. In the others, there is nothing to change.
   if (!tfdts.length) return true;
   const times = tfdts.map(getBaseMediaDecodeTime);
   const shift = Math.round(seconds * getChunkTimescale(chunk)) - times[0];
@@ -85,7 +88,7 @@ function writeWebmStartTime(chunk: MediaChunk, seconds: number): boolean {
   return true;
 }
 
-/** In seconds: read from the media data or, if that isn't possible, from the index. */
+/** Returns the duration in seconds. Reads it from the media data or, if that isn't possible, from the index. */
 export function getChunkDuration(chunk: MediaChunk): number {
   const read = isWebm(chunk) ? readWebmDuration : readMp4Duration;
   return readUntrusted(() => read(chunk), Number.NaN) || chunk.info.pieceDuration;

@@ -6,16 +6,16 @@ import type { SegmentIndex } from './segment-index';
 
 export enum FragmentType {
   Init = 1,
-  /** A "sidx" box in MP4, or the Cues in WebM. */
+  /** The index of a file: a "sidx" box in MP4, or the "Cues" in WebM. */
   Index = 2,
   Media = 3,
-  /** Media bytes requested before the index is known. */
+  /** Media bytes that were requested before the index was known. So it isn't known to which segments they belong. */
   Data = 4,
-  /** The first bytes of a segment, requested to test a host. */
+  /** The first bytes of a segment. They are requested only to test a host. */
   Probe = 5,
 }
 
-/** The members of a `Representation` that fragments use. */
+/** The members of a `Representation` that are used here. */
 export interface FragmentStream {
   readonly info: MediaFormat;
   readonly index: SegmentIndex;
@@ -25,10 +25,10 @@ export interface FragmentStream {
 
 type SegmentTiming = { sequenceNumber: number; startTime: number; duration: number };
 
-/** Times that differ by no more than these seconds count as the same. */
+/** Times count as the same if they differ by no more than this many seconds. */
 const TIME_TOLERANCE = 1e-6;
 
-/** One piece of one segment of one stream. Times are seconds, offset and length are bytes. */
+/** One piece of a stream: a whole segment or a part of one. Times are seconds, `offset` and `length` are bytes. */
 export class FragmentInfo {
   sequenceNumber: number;
   length: number;
@@ -38,7 +38,10 @@ export class FragmentInfo {
   pieceDuration: number;
   pieceEnd: number;
 
-  /** `range` is that of the whole segment; null if segments are requested by number. `length` is that of the piece. */
+  /**
+   * `range` is that of the whole segment. It is null if segments are requested by number. `length` is that of the
+   * piece.
+   */
   constructor(
     readonly type: FragmentType,
     readonly stream: FragmentStream,
@@ -62,7 +65,7 @@ export class FragmentInfo {
     this.pieceEnd = this.pieceStart + this.pieceDuration;
   }
 
-  /** Gives the piece the times of its whole segment. */
+  /** Gives the piece the times of its whole segment, instead of those that were calculated from its bytes. */
   resetInterpolatedTiming(): void {
     this.pieceStart = this.startTime;
     this.pieceDuration = this.duration;
@@ -73,7 +76,7 @@ export class FragmentInfo {
     return this.type === FragmentType.Init || this.type === FragmentType.Index;
   }
 
-  /** Whether both are pieces of the same segment. With `strict` they must also end at the same byte. */
+  /** Whether both are pieces of the same segment. With `strict`, they must also end at the same byte. */
   isSameFragment(other: FragmentInfo | null | undefined, strict = false): boolean {
     if (!other || other.stream !== this.stream || other.type !== this.type) return false;
     if (other.sequenceNumber !== this.sequenceNumber) return false;
@@ -85,7 +88,7 @@ export class FragmentInfo {
     );
   }
 
-  /** Whether `next` continues this piece byte for byte. */
+  /** Whether `next` begins at the byte after this piece. */
   isContiguousFragment(next: FragmentInfo, ignoreStream = false): boolean {
     if (!ignoreStream && next.stream !== this.stream) return false;
     const end = this.offset + this.length;
@@ -93,7 +96,7 @@ export class FragmentInfo {
     return this.sequenceNumber === next.sequenceNumber ? end === next.offset : this.isNextSegment(next);
   }
 
-  /** Whether `next` continues this piece in bytes or in time, even if it comes from another stream. */
+  /** Whether `next` begins where this piece ends, in bytes or in time. It may belong to another stream. */
   isAdjacentFragment(next: FragmentInfo): boolean {
     return (
       this.isContiguousFragment(next) ||
@@ -162,7 +165,7 @@ export class FragmentInfo {
   }
 }
 
-/** The byte range that covers all pieces. They must follow one another in one file. */
+/** Returns the byte range that covers all pieces. They must follow one another in one file. */
 export function getFragmentsByteRange(fragments: readonly FragmentInfo[]): ByteRange {
   const first = fragments[0];
   const last = fragments[fragments.length - 1];

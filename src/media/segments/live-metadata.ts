@@ -6,15 +6,15 @@ import { bytesToText, readUntrusted, toBytes } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';
 
 const SEGMENT_METADATA_URI = `${metadataNamespace}/streaming/metadata/segment/102015`;
-/** Identifies the metadata block that lists the durations of all segments. */
+/** A metadata block with this id lists the durations of all segments. */
 export const SEGMENT_DURATIONS_URI = `${metadataNamespace}/streaming/otf/durations/112015`;
 
 export type CuepointEvent = 'predictStart' | 'start' | 'continue' | 'stop' | 'unknown';
 
-/** A time announced in the stream at which, for example, an ad break begins or ends. */
+/** A time in the stream at which, for example, an ad break begins or ends. The stream itself announces it. */
 export class Cuepoint {
   constructor(
-    /** Seconds on the media timeline. */
+    /** In seconds, on the time line of the media. */
     readonly start: MediaTime,
     readonly durationSecs: number,
     readonly context: string | undefined,
@@ -34,7 +34,8 @@ const CUEPOINT_EVENTS = new Map<string | undefined, CuepointEvent>([
 const ENTRY = /(?:^|:)([^:]+):\s+([\s\S]+)/;
 
 /**
- * Reads "key: value" lines up to the first empty line. Null if there is no empty line, because the block is incomplete.
+ * Reads lines such as "key: value", up to the first empty line. Returns null if there is no empty line, because the
+ * block is incomplete then.
  */
 export function parseHeaderBlock(text: string): Map<string, string> | null {
   const lines = text.split('\r\n');
@@ -48,16 +49,19 @@ export function parseHeaderBlock(text: string): Map<string, string> | null {
   return entries;
 }
 
-/** The metadata block that live and on-the-fly streams have in their segments. Times are seconds. */
+/**
+ * The metadata block in the segments of live streams, and of streams whose segments the server makes on request. Times
+ * are seconds.
+ */
 export class LiveSegmentMetadata {
   readonly uri: string;
   readonly sequenceNumber: number;
   readonly segmentCount: number;
   /** Durations in milliseconds, such as "5000(r=2),4000" for three of 5000 and one of 4000. */
   readonly segmentDurations: string;
-  /** In seconds since 1970. */
+  /** When the segment reached the service, in seconds since 1970. */
   readonly ingestionTime: number;
-  /** In seconds since 1970. */
+  /** The time of the segment's first frame, in seconds since 1970. */
   readonly firstFrameTime: number;
   readonly targetDuration: number;
   readonly isSlate: boolean;
@@ -65,10 +69,10 @@ export class LiveSegmentMetadata {
   readonly streamable: boolean;
 
   constructor(
-    /** All lines of the block, by key. */
+    /** The values of all lines in the block, by key. */
     readonly entries: Map<string, string>,
     uri = '',
-    /** Where the block's box starts in the chunk; null in WebM. */
+    /** Where the block's box starts in the chunk. Null in WebM, which has no such box. */
     readonly emsgOffset: number | null = null,
   ) {
     this.uri = uri || SEGMENT_METADATA_URI;
@@ -88,7 +92,7 @@ export class LiveSegmentMetadata {
     return Number.parseInt(this.entries.get(key) ?? '', 10) || 0;
   }
 
-  /** The cue point that the block announces, if any. */
+  /** Returns the cue point that the block announces, or null. */
   getCuepoint(segmentStartTime: number): Cuepoint | null {
     if (!this.entries.get('Cuepoint-Type')) return null;
     return new Cuepoint(
@@ -112,7 +116,7 @@ export function readMp4LiveMetadata(view: DataView): LiveSegmentMetadata | null 
     emsg.skip(4);
     const uri = emsg.readCString();
     emsg.readCString();
-    // Skips timescale, presentation time, duration and id of the event, which aren't needed.
+    // Skips the event's timescale, presentation time, duration and id, which aren't needed.
     emsg.skip(16);
     if (emsg.cursor > emsg.size) return null;
     const message = toBytes(view).subarray(emsg.offset + emsg.cursor, emsg.offset + emsg.size);

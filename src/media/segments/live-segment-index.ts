@@ -1,22 +1,28 @@
 import { SegmentRecord } from './segment-index';
 import { SegmentListIndex } from './segment-list-index';
 
-/** Seconds per segment if the stream doesn't say. */
+/** How many seconds a segment lasts, if the stream doesn't say. */
 const DEFAULT_TARGET_DURATION = 5;
-/** The reported head counts as current for the length of this many segments. */
+/**
+ * The number of the newest segment, as the server has reported it, counts as current for the length of this many
+ * segments.
+ */
 const MAX_HEAD_AGE_SEGMENTS = 2;
 
-/** Segments of a live stream that are fetched by number. Can calculate the times of segments that it hasn't seen. */
+/**
+ * The segments of a live stream that are requested by number. This class can calculate the times of segments that
+ * haven't arrived.
+ */
 export class LiveSegmentIndex extends SegmentListIndex {
   readonly targetDuration: number;
   /** The highest segment number that the server has reported. */
   headSequenceNumber = -1;
-  /** When the server last reported the head, in milliseconds. */
+  /** When the server last reported its highest segment number, in milliseconds since 1970. */
   private headReportTime = 0;
   /** Whether the broadcast has ended and its last segment is known. */
   isOver = false;
 
-  /** `maxDvrDuration`: how many seconds viewers can seek back from the live edge. */
+  /** `maxDvrDuration` is how many seconds viewers can seek back from the newest media. */
   constructor(
     targetDuration = 0,
     readonly maxDvrDuration = 0,
@@ -32,23 +38,26 @@ export class LiveSegmentIndex extends SegmentListIndex {
     const last = this.getLastSegment();
     if (!this.interpolate || !last) return;
     const head = this.interpolateSegment(this.headSequenceNumber, last);
-    // After a long pause, all listed segments are older than the seekable window. With the head in the list, the
-    // window's start is known again.
+    // After a long pause, all listed segments are too old for viewers to seek to. Adds the newest one, from which the
+    // start of the seekable part is calculated.
     if (head.endTime - last.endTime > this.maxDvrDuration) this.addSegment(head);
   }
 
-  /** Seconds since the server reported the head. `Date.now` also counts the time in which the device sleeps. */
+  /**
+   * Returns how many seconds ago the server reported its highest segment number. Uses `Date.now`, which also counts the
+   * time in which the device sleeps.
+   */
   getHeadAge(): number {
     return Math.abs(Date.now() - this.headReportTime) / 1000;
   }
 
-  /** Whether the newest segment is known here, so that the server needn't be asked. */
+  /** Whether the number of the newest segment is known. If so, the server needn't be asked. */
   isHeadKnown(): boolean {
     const isRecent = this.interpolate && this.getHeadAge() < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
     return this.hasSegments() && (this.isOver || isRecent);
   }
 
-  /** Inserts the segment by its number, or replaces the one with the same number. */
+  /** Inserts the segment by its number. If there is one with the same number, replaces that. */
   override addSegment(segment: SegmentRecord): void {
     const position = this.findSegmentPosition(segment.sequenceNumber);
     this.isOver ||= segment.endsStream;
@@ -95,13 +104,13 @@ export class LiveSegmentIndex extends SegmentListIndex {
       return this.interpolateSegment(sequenceNumber - Math.ceil((startTime - t) / this.targetDuration), nearest);
     }
     if (t < endTime || (this.isOver && sequenceNumber === this.getLastSegmentNumber())) return nearest;
-    // Between two consecutive segments the encoder may have paused. A time in that pause leads to the next segment.
+    // The encoder may have paused between two segments. For a time in that pause, returns the next segment.
     const next = this.segments[this.findSegmentPosition(sequenceNumber + 1)];
     if (next) return next;
     return this.interpolateSegment(sequenceNumber + Math.ceil((t - endTime) / this.targetDuration), nearest);
   }
 
-  /** Calculates the times of segment `n` from its distance to a known segment. */
+  /** Returns segment `n` with calculated times, based on its distance to a known segment. */
   interpolateSegment(n: number, reference: SegmentRecord): SegmentRecord {
     const start = reference.startTime - (reference.sequenceNumber - n) * this.targetDuration;
     return new SegmentRecord(n, start, this.targetDuration, 0, `sq/${n}`, null, 0, true);

@@ -33,7 +33,7 @@ describe('fragments', () => {
     const last = makePiece(500, 500);
     const next = new FragmentInfo(FragmentType.Media, makeStream(), new ByteRange(5000, 5999), 13, 14, 4);
     expect([piece.isContiguousFragment(last), last.isContiguousFragment(piece)]).toEqual([true, false]);
-    // The next segment of another stream follows in time, not in bytes.
+    // The next segment of another stream begins at the same time as this one ends, but not at the next byte.
     expect([last.isContiguousFragment(next), last.isAdjacentFragment(next)]).toEqual([false, true]);
     expect([piece.isSameFragment(last), piece.isSameFragment(last, true)]).toEqual([true, false]);
   });

@@ -18,28 +18,28 @@ const FIRST_MEDIA_BOXES: readonly number[] = [
   Mp4BoxType.uuid,
 ];
 
-/** The received bytes of one piece of a segment. */
+/** The bytes that have arrived of one piece of a segment. */
 export class MediaChunk {
   liveMetadata: LiveSegmentMetadata | null = null;
 
   constructor(
     readonly info: FragmentInfo,
-    /** A received block of bytes. It may also hold other data of the same response. */
+    /** A block of bytes as it has arrived. It may also have other data of the same answer. */
     readonly buffer: Uint8Array,
-    /** The place of the chunk in the buffer. */
+    /** Where the chunk's own bytes are in the buffer. */
     readonly range: ByteRange = byteRangeFromLength(0, buffer.length),
-    /** The place of the whole received block in the buffer. */
+    /** Where the whole block that has arrived is in the buffer. */
     readonly receivedRange: ByteRange | null = null,
-    /** Whether the buffer may also hold the stream's init segment. */
+    /** Whether the buffer may also have the stream's init segment. */
     readonly mayCarryInit = false,
   ) {}
 
-  /** A view, not a copy, of the chunk's own bytes. */
+  /** Returns a view of the chunk's own bytes, without copying them. */
   getChunkDataView(): DataView {
     return new DataView(this.buffer.buffer, this.buffer.byteOffset + this.range.start, this.range.length);
   }
 
-  /** A view of the whole buffer. */
+  /** Returns a view of the whole buffer. */
   getBufferView(): DataView {
     return new DataView(this.buffer.buffer, this.buffer.byteOffset, this.buffer.length);
   }
@@ -80,14 +80,19 @@ export class MediaChunk {
     ];
   }
 
-  /** Whether the chunk brings its own init segment, as the pictures ("slates") in pauses of live streams do. */
+  /**
+   * Whether the chunk has an init segment of its own. That is so for the pictures ("slates") in pauses of live streams.
+   */
   carriesNewInitSegment(): boolean {
     const view = this.getBufferView();
     if (this.info.stream.info.containerType === ContainerType.WEBM) return new EbmlReader(view).isWebmHeaderStart();
     return !!this.liveMetadata?.isSlate && !!findSiblingBox(view, 0, Mp4BoxType.ftyp);
   }
 
-  /** Reads the metadata block that live and on-the-fly streams have in their segments. */
+  /**
+   * Reads the metadata block of the segment. Live streams have one, and streams whose segments the server makes on
+   * request.
+   */
   readChunkLiveMetadata(): void {
     const isWebm = this.info.stream.info.containerType === ContainerType.WEBM;
     this.liveMetadata = (isWebm ? readWebmLiveMetadata : readMp4LiveMetadata)(this.getChunkDataView());

@@ -11,12 +11,12 @@ export class SegmentRecord {
     readonly sequenceNumber: number,
     public startTime: number,
     readonly duration: number,
-    /** In seconds since 1970; NaN or 0 if unknown. */
+    /** When the segment reached the service, in seconds since 1970. NaN or 0 if unknown. */
     readonly ingestionTime: number,
-    /** A URL, or a suffix of key/value path pairs such as "sq/7". */
+    /** The segment's address, or an end such as "sq/7" that is added to the stream's address. */
     readonly sourceURL: string,
     readonly range: ByteRange | null = null,
-    /** The start time as the manifest gives it. `startTime` may differ from it. */
+    /** The start time as it stands in the manifest. `startTime` may differ. */
     readonly timelineTime = 0,
     /** Whether the times were calculated from those of another segment. */
     readonly isInterpolated = false,
@@ -25,7 +25,7 @@ export class SegmentRecord {
   }
 }
 
-/** Where the segments of one stream are in time, and where their bytes are. `n` is a segment number, `t` seconds. */
+/** Tells where the segments of one stream are, in time and in bytes. `n` is a segment number, `t` a time in seconds. */
 export interface SegmentIndex {
   getDuration(n: number): number;
   getFirstSegmentNumber(): number;
@@ -40,9 +40,12 @@ export interface SegmentIndex {
   getSegmentStartTime(n: number): MediaTime;
   getTimelineTime(n: number): number;
   hasSegments(): boolean;
-  /** Highest bytes per second of the segments that start within `window` seconds from segment `n` on. */
+  /**
+   * Returns the highest bytes per second of all segments that start within `window` seconds from the start of segment
+   * `n`.
+   */
   getPeakByteRate(n: number, window: number): number;
 }
 
-/** No real stream lists so many segments. A higher number is damaged data that would keep the player busy. */
+/** No real stream lists so many segments. A higher number is damaged data, which would keep the player busy. */
 export const MAX_LISTED_SEGMENTS = 50_000;

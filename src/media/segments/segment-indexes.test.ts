@@ -4,7 +4,7 @@ import { SegmentRecord } from './segment-index';
 import { SegmentListIndex } from './segment-list-index';
 import { SidxSegmentIndex } from './sidx-index';
 
-/** Makes segments of 5 s. Number 0 would start at 50 s. */
+/** Makes segments of 5 s with these numbers. Number 0 starts at 50 s. */
 const makeRecords = (...numbers: number[]) =>
   numbers.map((n) => new SegmentRecord(n, 50 + 5 * n, 5, Number.NaN, `sq/${n}`));
 
@@ -71,7 +71,8 @@ describe('live index', () => {
     const index = new LiveSegmentIndex(0, 14400, true);
     index.addSegment(new SegmentRecord(4000, 19995, 5, 0, ''));
     expect([index.getStartTime(), index.getFirstSegmentNumber()]).toEqual([5600, 1121]);
-    // After a pause longer than the window, the window's start follows from the reported head.
+    // After a pause that is longer than the seekable part, the start of that part is calculated from the newest
+    // segment's number.
     index.noteHead(8000);
     expect([index.getStartTime(), index.getFirstSegmentNumber()]).toEqual([25_600, 5120]);
   });

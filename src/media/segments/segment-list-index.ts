@@ -1,6 +1,6 @@
 import type { SegmentIndex, SegmentRecord } from './segment-index';
 
-/** Position of the last item whose key is at most `key`; -1 when there is none. Keys must ascend. */
+/** Returns the position of the last item whose key is at most `key`, or -1 if there is none. Keys must ascend. */
 export function findLastAtMost(count: number, key: number, getKey: (position: number) => number): number {
   let low = 0;
   let high = count;
@@ -12,9 +12,9 @@ export function findLastAtMost(count: number, key: number, getKey: (position: nu
   return low - 1;
 }
 
-/** The segments of a stream, as a list that can grow at its end. */
+/** A list of a stream's segments, to which new ones can be added. */
 export class SegmentListIndex implements SegmentIndex {
-  /** Sorted by number, and so by time. */
+  /** The segments, sorted by number and so also by time. */
   segments: SegmentRecord[] = [];
 
   addSegment(segment: SegmentRecord): void {
@@ -86,19 +86,21 @@ export class SegmentListIndex implements SegmentIndex {
     return this.segments[this.findSegmentPosition(n)] ?? null;
   }
 
-  /** The last segment that starts at or before `t`. If there is none, the first segment. */
+  /** Returns the last segment that starts at or before `t`. If there is none, returns the first segment. */
   findSegmentAt(t: number): SegmentRecord | null {
     const position = findLastAtMost(this.segments.length, t, (i) => this.segments[i].startTime);
     return this.segments[Math.max(position, 0)] ?? null;
   }
 
-  /** Whether the segment is listed. Segments with calculated times count only with `includeInterpolated`. */
+  /** Whether the segment is listed. Segments whose times were only calculated count if `includeInterpolated` is set. */
   hasSegment(n: number, includeInterpolated = false): boolean {
     const segment = this.segments[this.findSegmentPosition(n)];
     return !!segment && (includeInterpolated || !segment.isInterpolated);
   }
 
-  /** Position of segment `n`. If it is missing, -1 minus the position where it would be inserted. */
+  /**
+   * Returns the position of segment `n`. If it is missing, returns -1 minus the position at which it would be inserted.
+   */
   findSegmentPosition(n: number): number {
     const position = findLastAtMost(this.segments.length, n, (i) => this.segments[i].sequenceNumber);
     return position >= 0 && this.segments[position].sequenceNumber === n ? position : -position - 2;
@@ -109,7 +111,7 @@ export class SegmentListIndex implements SegmentIndex {
   }
 
   /**
-   * Adds the segments that aren't listed yet. They get new start times, so that they follow the last listed segment.
+   * Adds the segments that aren't listed yet. Changes their start times, so that they follow the last listed segment.
    */
   appendSegments(records: readonly SegmentRecord[]): void {
     const last = this.getLastSegment();

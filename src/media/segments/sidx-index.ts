@@ -1,28 +1,31 @@
 import type { SegmentIndex } from './segment-index';
 import { findLastAtMost } from './segment-list-index';
 
-/** Added to a time in ticks before the search, because rounding may have put it just before the segment's start. */
+/**
+ * In ticks. Added to a time before its segment is searched: rounding may have put the time just before the segment's
+ * start.
+ */
 const TICK_TOLERANCE = 1e-3;
 
-/** The segments of one file, read from the file's own index. Their numbers start at 0. */
+/** The segments of one file, as the file's own index lists them. Their numbers start at 0. */
 export class SidxSegmentIndex implements SegmentIndex {
   count = 0;
-  /** First byte of each segment. If `hasEnd`, entry `count` is the end of the last segment. */
+  /** The first byte of each segment. If `hasEnd` is true, entry `count` is where the last segment ends. */
   offsets = new Float64Array(128);
-  /** Start of each segment in ticks. If `hasEnd`, entry `count` is the end of the last segment. */
+  /** The start of each segment, in ticks. If `hasEnd` is true, entry `count` is where the last segment ends. */
   times = new Float64Array(128);
-  /** Ticks per second. */
+  /** How many ticks a second has. */
   timescale = 1;
   hasEnd = false;
 
-  /** Writes entry `count`: the start of the next segment, or the end of the last one. */
+  /** Writes entry `count` of both lists. This is where the next segment starts, or where the last one ends. */
   setNextEntry(offset: number, ticks: number): void {
     if (this.offsets.length < this.count + 1) this.growSidxIndex();
     this.offsets[this.count] = offset;
     this.times[this.count] = ticks;
   }
 
-  /** Writes the end of the last segment. */
+  /** Stores where the last segment ends. */
   cap(offset: number, ticks: number): void {
     this.setNextEntry(offset, ticks);
     this.hasEnd = true;
@@ -61,7 +64,7 @@ export class SidxSegmentIndex implements SegmentIndex {
     return this.hasEnd ? this.times[this.count] / this.timescale : Number.NaN;
   }
 
-  /** -1 if the end is unknown. */
+  /** Returns the byte after the last segment, or -1 if it is unknown. */
   getEndOffset(): number {
     return this.hasEnd ? this.offsets[this.count] : -1;
   }
@@ -98,7 +101,10 @@ export class SidxSegmentIndex implements SegmentIndex {
     return this.count > 0;
   }
 
-  /** Highest bytes per second of the segments from `n` on, without the last one of the file. */
+  /**
+   * Returns the highest bytes per second of the segments that start within `window` seconds from the start of segment
+   * `n`. Leaves out the last one of the file.
+   */
   getPeakByteRate(n: number, window: number): number {
     const end = this.getSegmentStartTime(n) + window;
     let peak = 0;

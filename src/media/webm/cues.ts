@@ -2,18 +2,18 @@ import { DEFAULT_TIMECODE_SCALE, EbmlReader, WebmId } from './ebml-reader';
 
 const DEFAULT_SCALE_DIVISOR = 1_000_000_000;
 
-/** Where the segment data of a WebM file is, in bytes, and how its times are counted. */
+/** Where the media data of a WebM file is, in bytes, and the unit of its times. */
 export interface WebmSegmentInfo {
   dataStart: number;
-  /** Infinity when unknown. */
+  /** In bytes. Infinity if unknown. */
   dataSize: number;
-  /** Ticks per second. */
+  /** How many ticks a second has. */
   timescale: number;
-  /** Ticks; 0 when unknown. */
+  /** In ticks. 0 if unknown. */
   duration: number;
 }
 
-/** Null when the data isn't the header of a WebM file. */
+/** Reads the header of a WebM file. Returns null if the data is something else. */
 export function readWebmSegmentInfo(initView: DataView): WebmSegmentInfo | null {
   const reader = new EbmlReader(initView);
   if (!reader.findElement(WebmId.EbmlHeader)) return null;
@@ -22,7 +22,7 @@ export function readWebmSegmentInfo(initView: DataView): WebmSegmentInfo | null 
   const sizeStart = reader.position;
   const size = reader.readVint(true);
   const dataStart = reader.position;
-  // A size with all bits set means "unknown": the file was written as a stream.
+  // If all bits of the size are set, it is unknown: the file was written while it was sent.
   const dataSize = size < 2 ** (7 * (dataStart - sizeStart)) - 1 ? size : Number.POSITIVE_INFINITY;
   if (!reader.findElement(WebmId.Info)) return null;
 
@@ -43,11 +43,11 @@ export function readWebmSegmentInfo(initView: DataView): WebmSegmentInfo | null 
 
 export interface WebmCue {
   time: number;
-  /** Relative to the start of the segment data. */
+  /** Where the media begins, in bytes from the start of the file's media data. */
   clusterPosition: number;
 }
 
-/** Cue points without a time or a track are left out. */
+/** Reads the file's index ("Cues"). Leaves out entries without a time or a track. */
 export function readWebmCues(cuesView: DataView): WebmCue[] {
   const reader = new EbmlReader(cuesView);
   const found: WebmCue[] = [];

@@ -1,4 +1,4 @@
-/** Ids of WebM elements, with their marker bits. */
+/** The ids of WebM elements, as they stand in the file. */
 export enum WebmId {
   EbmlHeader = 0x1a45dfa3,
   Segment = 0x18538067,
@@ -35,14 +35,14 @@ export enum WebmId {
   Void = 0xec,
 }
 
-/** Nanoseconds per timecode unit, if the file doesn't say. */
+/** How many nanoseconds a unit of time has, if the file doesn't say. */
 export const DEFAULT_TIMECODE_SCALE = 1_000_000;
 
-/** Reads WebM elements from a view without copying. Reads outside the view throw a RangeError. */
+/** Reads WebM elements from a view without copying them. Reading outside the view throws a RangeError. */
 export class EbmlReader {
   position = 0;
 
-  /** `baseOffset`: position of `view` in the view of the outermost reader. */
+  /** `baseOffset` is where `view` starts in the view of the outermost reader. */
   constructor(
     readonly view: DataView,
     readonly baseOffset = 0,
@@ -64,7 +64,10 @@ export class EbmlReader {
     return bytes;
   }
 
-  /** Reads a number of variable length. The marker bit belongs to an id, but not to a size. */
+  /**
+   * Reads a number of variable length. Its highest set bit marks the length: that bit belongs to an id, but not to a
+   * size.
+   */
   readVint(stripMarker: boolean): number {
     let value = this.readByte();
     if (value === 1) return this.readUint(7);
@@ -93,7 +96,7 @@ export class EbmlReader {
     this.position += size;
   }
 
-  /** Returns a reader for the element's content. If the data is cut short, the content ends with it. */
+  /** Returns a reader for the element's content. If the data is cut short, that reader also ends there. */
   enterElement(): EbmlReader {
     const size = this.readVint(true);
     const start = this.position;
@@ -105,7 +108,10 @@ export class EbmlReader {
     );
   }
 
-  /** Finds the next element with this id at the same level. Stops after the id, or with `rewind` before it. */
+  /**
+   * Goes to the next element with this id at the same level. Stops after the id or, with `rewind`, before it. Returns
+   * false if there is none.
+   */
   findElement(id: WebmId, rewind = false): boolean {
     while (!this.isAtEnd()) {
       const start = this.position;
@@ -118,7 +124,7 @@ export class EbmlReader {
     return false;
   }
 
-  /** Finds nested elements: each id is searched inside the element before it. */
+  /** Goes to a nested element. Each id is searched inside the element before it. Returns false if one is missing. */
   findElementPath(...ids: WebmId[]): boolean {
     return ids.every((id, depth) => {
       if (depth > 0) this.readVint(true);
@@ -134,7 +140,7 @@ export class EbmlReader {
         this.lookFromStart(() => this.findElement(WebmId.Segment))
       );
     } catch {
-      // The data may end inside the header of an element.
+      // The data has ended inside the header of an element.
       return false;
     }
   }
@@ -146,7 +152,7 @@ export class EbmlReader {
     return true;
   }
 
-  /** Moves to the first child of the first cluster. */
+  /** Goes to the first element inside the first cluster. Returns false if there is no cluster. */
   enterFirstCluster(): boolean {
     if (!this.enterSegmentIfHeader() || !this.findElement(WebmId.Cluster)) return false;
     this.readVint(true);
@@ -161,7 +167,9 @@ export class EbmlReader {
     );
   }
 
-  /** Seconds from the start of the first cluster to the end of its first block group; NaN if there is none. */
+  /**
+   * Returns the seconds from the start of the first cluster to the end of its first block group. NaN if there is none.
+   */
   getWebmBlockDuration(timecodeScale: number): number {
     return this.lookFromStart(() => {
       if (!this.enterFirstCluster() || !this.findElement(WebmId.BlockGroup)) return Number.NaN;

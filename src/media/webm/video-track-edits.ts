@@ -3,7 +3,7 @@ import { readUntrusted } from '../untrusted-data';
 import { EbmlReader, WebmId } from './ebml-reader';
 
 const MESH_PROJECTION = 3;
-/** Translates the track's stereo modes into those of `SphericalMetadata`. */
+/** For each stereo mode of the track, that of `SphericalMetadata`. */
 const STEREO_MODES: Record<number, number> = { 1: 1, 3: 2, 15: 255 };
 
 function enterVideo(view: DataView): EbmlReader | null {
@@ -13,7 +13,8 @@ function enterVideo(view: DataView): EbmlReader | null {
 }
 
 /**
- * Overwrites an element in the first track's video settings with a Void element. Returns false if that isn't possible.
+ * Hides an element in the first track's video settings: overwrites it with an empty ("Void") element. Returns false if
+ * that isn't possible.
  */
 export function voidVideoTrackElement(id: WebmId, view: DataView): boolean {
   return readUntrusted(() => voidElement(id, view), false);
@@ -26,7 +27,7 @@ function voidElement(id: WebmId, view: DataView): boolean {
   const sizePosition = video.position;
   const voidSize = video.readVint(true) + idLength - 1;
   const sizeLength = video.position - sizePosition;
-  // In a size field, all bits set mean "unknown size".
+  // Gives up if the size would have all its bits set, because that means "unknown size".
   if (voidSize > 2 ** (7 * sizeLength) - 2) return false;
   const start = video.baseOffset + sizePosition - idLength;
   view.setUint8(start, WebmId.Void);
@@ -43,7 +44,7 @@ function writeSize(view: DataView, offset: number, size: number, length: number)
   view.setUint8(offset, view.getUint8(offset) | (0x80 >> (length - 1)));
 }
 
-/** Hides the projection from browsers, which would apply it themselves. */
+/** Hides the projection from browsers, because they would apply it themselves. */
 export function voidProjectionElements(view: DataView): void {
   if (voidVideoTrackElement(WebmId.Projection, view)) voidVideoTrackElement(WebmId.StereoMode, view);
 }

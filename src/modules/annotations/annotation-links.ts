@@ -8,7 +8,10 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import type { Annotation, AnnotationLink } from './annotation';
 
-/** Whether the address is a page of the service itself. Its redirect page doesn't count, as that leads to any site. */
+/**
+ * Whether the address is a page of the service itself. False for the service's redirect page, which can lead to any
+ * site.
+ */
 export function isServicePage(url: string): boolean {
   return isServiceUrl(url) && !resolveUrl(url).includes('/redirect?');
 }
@@ -61,7 +64,9 @@ export function openAnnotationLink(api: PlayerModuleApi, { itct }: Annotation, l
   if (!isOtherVideo || (seconds && api.isSeekAllowed())) api.seekTo(seconds);
 }
 
-/** Adds the viewer's account and page to the path of an address on the community's site. */
+/**
+ * If the link leads to the community's site, adds the viewer's account and page to its path, as in "/u/0/b/123/...".
+ */
 function addAccountPath(api: PlayerModuleApi, url: string): string {
   const parts = splitUrl(resolveUrl(url));
   if (parts.host !== communityHost) return url;

@@ -29,7 +29,7 @@ export class AnnotationRequests extends Disposable {
     super();
   }
 
-  /** Sends the request now, or as soon as the video's data contain the address. */
+  /** Requests all annotations: now, or as soon as the video's data contain their address. */
   fetchAll(): void {
     if (this.sendFullRequest()) return;
     const key = this.playerEvents.listen('videodatachange', () => {
@@ -61,7 +61,7 @@ export class AnnotationRequests extends Disposable {
     const url = getServiceUrl(this.api.getVideoData());
     if (!url) return;
     const options: RequestOptions = {
-      // The answer is an XML document, which the other formats would parse as a record.
+      // Leaves the answer as it is: an XML document. The other formats would try to parse it into a record.
       format: 'RAW',
       method: 'POST',
       withCredentials: true,
@@ -98,7 +98,7 @@ function toParams(card: VastInfoCard | null) {
   };
 }
 
-/** `position`: index of the choice, even if its vote is taken back. */
+/** Tells the service that the viewer has voted for the choice at `position`, or has taken that vote back. */
 export function sendPollVote(videoData: VideoData, pollId: string, position: number, token: string): void {
   const url = getServiceUrl(videoData);
   if (!url) return;

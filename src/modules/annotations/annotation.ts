@@ -4,7 +4,7 @@ export interface AnnotationLink {
   /** Opens in the page itself, or in a new window. */
   readonly target: 'current' | 'new';
   readonly pauseOnNavigation: boolean;
-  /** Set only for annotations on the picture. */
+  /** Whether an icon marks the annotation as a link. Set only for annotations on the picture. */
   readonly showLinkIcon?: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface Annotation {
   readonly type: string;
   readonly style: string;
   readonly data: AnnotationData;
-  /** Describes the annotation in reports, as a query text. */
+  /** Describes the annotation in reports, as a query string. */
   readonly logData: string;
   /** Identifies the annotation to the page that its link opens. */
   readonly itct: string;
@@ -37,20 +37,20 @@ export interface AnnotationRegion {
   readonly y: number;
   readonly w: number;
   readonly h: number;
-  /** When the annotation is at this place, in seconds of the video. */
+  /** The second of the video at which the annotation is at this place. */
   readonly t: number;
   /** Annotations with higher numbers are in front. */
   readonly d: number;
   /**
-   * A fixed distance in pixels: from the left or top, or if negative, from the right or bottom. If 0, `x` and `y`
-   * apply.
+   * Distance in pixels from the left (`px`) or top edge; if negative, from the right or bottom edge. If 0, `x` or `y`
+   * applies.
    */
   readonly px: number;
   readonly py: number;
   /** If 0, the size never changes. If 1, it grows with the picture. */
   readonly scaleSlopeX: number;
   readonly scaleSlopeY: number;
-  /** Which side of the picture determines the scale of each axis: "xy", "xx", "yy" or "yx". */
+  /** Which side of the picture scales the annotation horizontally, then vertically. "xx" uses the width for both. */
   readonly scaleDimension: string;
 }
 
@@ -60,7 +60,7 @@ export interface AnchoredRegion extends AnnotationRegion {
   readonly sy: number;
 }
 
-/** The places of an annotation over time. Only the first list that isn't empty counts. */
+/** The places of an annotation over time. Only the first of these lists that isn't empty counts. */
 export interface MovingRegion {
   readonly rectRegions: readonly AnnotationRegion[];
   readonly anchoredRegions: readonly AnchoredRegion[];
@@ -68,13 +68,13 @@ export interface MovingRegion {
 }
 
 export interface AnnotationSegment {
-  /** Id of the annotation from whose corner places are measured. */
+  /** Places are measured from the corner of the annotation with this id. */
   readonly spaceRelative: string;
   readonly movingRegions: readonly MovingRegion[];
 }
 
 export interface AppearanceGradient {
-  /** Start and end in percent of the shape. */
+  /** Start (`x1`, `y1`) and end (`x2`, `y2`) of the gradient, in percent of the shape's size. */
   readonly x1: number;
   readonly y1: number;
   readonly x2: number;
@@ -101,7 +101,7 @@ export interface AnnotationAppearance {
   readonly borderWidth: number;
   readonly bgAlpha: number;
   readonly highlightWidth: number;
-  /** In percent of the picture's height. */
+  /** Font size in percent of the picture's height. */
   readonly textSize: number;
   readonly cornerRadius: number;
   readonly textAlign: string;
@@ -117,7 +117,7 @@ export interface TriggerCondition {
   readonly ref: string;
 }
 
-/** Shows an annotation while all of its conditions hold. */
+/** Shows an annotation while all of its conditions are met. */
 export interface AnnotationTrigger {
   readonly conditions: readonly TriggerCondition[];
   readonly notConditions: readonly TriggerCondition[];

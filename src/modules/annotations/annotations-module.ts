@@ -25,7 +25,7 @@ import { LegacyAnnotations } from './legacy/legacy-annotations';
 import type { AnnotationsHost, CardTeaser, OverlayContext } from './overlay-context';
 import { PromotionAnnotation } from './promotion';
 
-/** Player styles of pages on which creators edit annotations. These pages pass them to the module. */
+/** Player styles of editor pages, where creators edit annotations. These pages pass the annotations to the module. */
 const editorStyles: readonly (string | null)[] = ['annotation-editor', 'live-dashboard'];
 
 /** Fetches the video's annotations, and passes each to the handler of its type. */
@@ -41,7 +41,9 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   private drawer: CardsDrawer | null = null;
   private legacyAnnotations: LegacyAnnotations | null = null;
 
-  /** Keys are types of annotations. All other types are shown on the picture itself. */
+  /**
+   * Adds an annotation to the player. Keys are types of annotations. All other types are shown on the picture itself.
+   */
   private readonly handlers = new Map<string, (annotation: Annotation) => void>([
     ['branding', (annotation) => this.addBranding(annotation)],
     ['promotion', (annotation) => this.addPromotion(annotation)],
@@ -99,8 +101,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   }
 
   /**
-   * Also removes the annotations of a module that was never loaded: pages on which creators edit add some without
-   * loading it.
+   * Also removes annotations if the module was never loaded: editor pages can add them by `loadCustomAnnotationsXml`.
    */
   protected override releaseResources(): void {
     this.removeAnnotations();
@@ -121,7 +122,8 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   }
 
   /**
-   * Called even if the module hasn't loaded, because pages on which creators edit add annotations without loading it.
+   * Shows or hides the annotations. Also called if the module hasn't loaded, because editor pages can add annotations
+   * without loading it.
    */
   private updateVisibility(state: PlayerState): void {
     const isShown = !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
@@ -129,7 +131,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.legacyAnnotations?.setShown(isShown);
   }
 
-  // The document
+  // The document that lists the annotations
 
   /** `isTimed`: whether annotations on the picture show at their times in the video. */
   private processAnnotationDocument(document: Document, isTimed = false): void {
@@ -143,7 +145,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
         if (handler) handler(annotation);
         else onPicture.push(annotation);
       } catch {
-        // An annotation that can't be read is skipped.
+        // Skips an annotation that can't be read.
       }
     }
     if (onPicture.length) this.getOrCreateLegacyAnnotations().addAnnotations(onPicture, isTimed);
@@ -179,7 +181,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   }
 
   private addBranding(annotation: Annotation): void {
-    // The controls show the service's own watermark instead.
+    // With this setting, the controls show the service's own watermark instead of the channel's.
     if (this.config.showWatermark) return;
     const branding = new BrandingAnnotation(this.createContext(), annotation);
     branding.attachTo(this.playerContent.element);
@@ -224,7 +226,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     else events.raiseInternalEvent('cardsteaserhide');
   }
 
-  // Options of pages on which creators edit their annotations
+  // Options of editor pages, where creators edit their annotations
 
   getOptionNames(): string[] {
     return this.isEditorStyle() ? ['loadCustomAnnotationsXml', 'removeCustomAnnotationById'] : [];

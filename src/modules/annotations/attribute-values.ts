@@ -1,6 +1,6 @@
 /** Reads the attributes of one element. If an attribute is missing or invalid, the fallback is returned. */
 export class AttributeValues {
-  /** If `element` is undefined, all attributes count as missing. */
+  /** If `element` is undefined, every attribute counts as missing. */
   constructor(private readonly element: Element | undefined) {}
 
   text(name: string): string {
@@ -39,7 +39,7 @@ export class AttributeValues {
     return number >= 0 && number <= 0xffffff ? `#${number.toString(16).padStart(6, '0')}` : fallback;
   }
 
-  /** Reads "hours:minutes:seconds", whose first parts may be missing, as seconds. "never" gives -1. */
+  /** Returns the seconds of a time such as "1:02:03", "2:03" or "3". "never" gives -1. */
   time(name: string): number {
     const text = this.text(name);
     if (text === 'never') return -1;

@@ -16,7 +16,7 @@ export class BrandingAnnotation extends CustomAnnotation {
 
   override show(): void {
     if (this.visible) return;
-    // Built when it is first shown, so that its image doesn't load earlier.
+    // Builds the watermark only now, because its image would load at once, even if the watermark is never shown.
     if (!this.isBuilt) this.build();
     this.isBuilt = true;
     super.show();

@@ -23,7 +23,7 @@ export class CueActions implements DisposableLike {
     private readonly namespace = 'annotations_module',
   ) {}
 
-  /** If playback is already in that part of the video, the action runs at once. */
+  /** Adds actions. If playback is already in an action's part of the video, the action runs at once. */
   add(...actions: readonly CueAction[]): void {
     const { namespace } = this;
     const added = actions.map(({ start, end, onEnter, onExit, ...options }) => {

@@ -40,7 +40,7 @@ export class CustomOverlay extends PlayerElement {
     this.cues.add({ id, start, end, onEnter, onExit });
   }
 
-  /** `owner`: the component that contains the element. The listener ends with it. */
+  /** `owner`: the component that contains the element. The listener is removed with that component. */
   bindLinkClick(element: Element, action: LinkAction, owner: UiElement = this): void {
     if (action.link) owner.listenOn(element, 'click', (event: Event) => this.onLinkClick(action, event));
   }
@@ -58,7 +58,8 @@ export class CustomOverlay extends PlayerElement {
       openWindow(link.value, isInPage ? '_top' : undefined, sessionData);
     };
     const isInPage = link.target === 'current';
-    // Browsers allow a new window only during the click. If the page itself changes, the reports are sent first.
+    // Opens a new window at once, because browsers allow that only during the click. If the link replaces the page, the
+    // reports are sent first.
     if (!isInPage) navigate();
     const interval = { interval: Math.round(nowMs() - this.shownTime) };
     const { logger } = this.context;

@@ -3,7 +3,7 @@ import { getCurrentCsn } from '../../base/logging/screen-state';
 import { type VisualElement, visualElementFromTrackingParams } from '../../base/logging/visual-elements';
 import { toText } from './annotation';
 
-/** Returns null without tracking parameters: the service wants no reports about such an element. */
+/** Returns null if the element has no tracking parameters: the service then wants no reports about it. */
 export function toVisualElement(trackingParams: unknown): VisualElement | null {
   const text = toText(trackingParams);
   return text ? visualElementFromTrackingParams(text) : null;

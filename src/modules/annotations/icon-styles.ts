@@ -17,7 +17,10 @@ const annotationIcons: readonly IconStyle[] = [
   ['.iv-ad-info-icon', 'M10 9V15M10 5V6.5M10 1A9 9 0 1 0 10 19 9 9 0 1 0 10 1', '%23767676', 12],
 ];
 
-/** Adds the icons to the page, as only videos with annotations need them. Returns a function that removes them. */
+/**
+ * Adds the icons' styles to the page, because only videos with annotations need them. Returns a function that removes
+ * them.
+ */
 export function addIconStyles(icons = annotationIcons): () => void {
   const style = document.createElement('style');
   style.textContent = icons

@@ -7,7 +7,7 @@ import { IvEventLogger } from './iv-event-logger';
 let application: FakeApplication;
 let logger: IvEventLogger;
 let events: Record<string, unknown>[];
-/** Simulates that the player's own report was sent. */
+/** Called by the tests when the player's own report counts as sent. */
 let endEvent: () => void;
 
 beforeEach(() => {

@@ -22,7 +22,7 @@ export enum IvEvent {
 type IvParams = Record<string, unknown>;
 type ConversionLabel = 'cta_annotation_shown' | 'cta_annotation_clicked' | 'cta_annotation_closed';
 
-/** Milliseconds that a viewer who follows a link waits at most for the reports about the click. */
+/** Before a link replaces the page, the reports about the click are sent. This takes at most this many milliseconds. */
 const CALLBACK_LIMIT = 1000;
 
 /** Values of `a-type` for promotions and for the drawer. */
@@ -32,7 +32,7 @@ const DRAWER_TYPE = 51;
 const ID_PLACEHOLDER = /\[ANNOTATION_ID\]|%5BANNOTATION_ID%5D/;
 
 /**
- * Reports what viewers see and do with annotations. `logData` describes the element: a query text from the service,
+ * Reports what viewers see and do with annotations. `logData` describes the element: a query string from the service,
  * whose values are sent back to it. Elements without `logData` aren't reported.
  */
 export class IvEventLogger {
@@ -110,7 +110,7 @@ export class IvEventLogger {
     return { ...this.buildIvEventParams(logData), 'iv-event': event, 'i-time': shownTime };
   }
 
-  /** Returns the addresses to ping. For promotions, one that counts the promotion's success is added. */
+  /** Returns the addresses to ping. For promotions, these include an address that counts the promotion's success. */
   private getConversionTrackingUrls(
     label: ConversionLabel,
     params: IvParams,
@@ -136,7 +136,8 @@ export class IvEventLogger {
     engageType?: number,
   ): void {
     const track = callback ? runAfterAll(callback, CALLBACK_LIMIT) : () => undefined;
-    // Registered before the pings are sent: if they ended first, the callback would run without waiting for this event.
+    // Registers this event before the pings are sent. If all pings ended first, the callback would run without waiting
+    // for the event.
     const onEventSent = track();
     for (const url of urls) sendPing(url, track());
     if (engageType) this.api.sendVideoStatsEngageEvent(engageType, track());

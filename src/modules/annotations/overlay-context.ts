@@ -10,7 +10,7 @@ export type CardTeaser = PlayerEventMap['cardsteasershow'][0];
 export interface AnnotationsHost {
   /** Called when cards were added or removed, and when the drawer has opened or closed. */
   raiseCardStateChange(): void;
-  /** Shows a teaser. Without one, hides the current teaser. */
+  /** Shows a teaser, a short text beside the cards' button. Without `teaser`, hides the current one. */
   raiseTeaserEvent(teaser?: CardTeaser): void;
 }
 
@@ -20,6 +20,6 @@ export interface OverlayContext {
   readonly host: AnnotationsHost;
   readonly logger: IvEventLogger;
   readonly videoData: VideoData;
-  /** The player that plays the annotated video. Another player may present by now. */
+  /** The player that plays the annotated video. Later, another player may be shown, such as that of an ad. */
   readonly playerType: PlayerType;
 }

@@ -32,7 +32,7 @@ export class PromotionAnnotation extends CustomAnnotation {
     this.collapseTimer.start(toNumber(this.data.collapse_delay_ms, COLLAPSE_MS));
   }
 
-  /** Whether the close button only folds the box. It does in a call to action with a button. */
+  /** Whether the close button only folds the box, instead of removing it. True for a call to action with a button. */
   private get foldsOnClose(): boolean {
     return this.annotation.style === 'cta' && Boolean(this.data.text_line_3);
   }
@@ -139,7 +139,7 @@ export class PromotionAnnotation extends CustomAnnotation {
   private bindPromotionLink(target: Element): void {
     if (!this.action.link) return;
     addElementClasses(target, ['iv-click-target']);
-    // A click that unfolds the box doesn't open the link.
+    // If the box is folded, a click only unfolds it. If the box is open, a click opens the link.
     this.listenOn(target, 'click', (event: Event) => {
       if (this.isCollapsed) this.onExpandClick(event);
       else this.onLinkClick(this.action, event);

@@ -22,9 +22,7 @@ import type { DisplaySettings } from './windows/display-settings';
 import { PaintOnCaptionWindow } from './windows/paint-on-window';
 import { RollUpCaptionWindow } from './windows/roll-up-window';
 
-/**
- * At most this many windows show at once. Browsers take a minute to lay out a thousand, which would hide each other.
- */
+/** At most this many windows show at once, because browsers take a minute to lay out a thousand. */
 const MAX_WINDOWS = 200;
 
 const windowClasses = {
@@ -35,10 +33,10 @@ const windowClasses = {
 
 /** Shows the current cues, as windows over the picture. */
 export class CaptionRenderer extends Disposable {
-  /** The sample shown while the viewer changes the captions' look. Hidden while other captions show. */
+  /** The sample shown while the viewer changes the captions' look. It is hidden while other captions show. */
   sampleCues: readonly CaptionCue[] = [];
   private readonly activeCues = new Set<CaptionCue>();
-  /** Cues that are over, but still in the player. */
+  /** Ended cues that must still be removed from the player. */
   private readonly endedCues: CaptionCue[] = [];
   /** Keys are the ids of the window cues. */
   private readonly windows = new Map<string, CaptionWindow>();
@@ -58,7 +56,7 @@ export class CaptionRenderer extends Disposable {
   }
 
   addCues(cues: readonly CaptionCue[]): void {
-    // Hidden pages draw nothing, so ended cues of a live video would pile up.
+    // Ended cues are usually removed when captions are drawn. A hidden page draws none, so the cues would pile up.
     if (this.endedCues.length) this.removeCaptionCues(this.endedCues.splice(0));
     addPlayerCueRanges(this.api, cues.slice());
   }
@@ -78,7 +76,7 @@ export class CaptionRenderer extends Disposable {
   }
 
   private onCueEnter(cue: CaptionCue): void {
-    // After a busy moment, the player may report cues that have ended already.
+    // Ignores a cue that has already ended: after a busy moment, the player may report its start too late.
     if (cue.end < 1000 * this.api.getCurrentTime()) return;
     this.activeCues.add(cue);
     this.renderTimer.startIfIdle();
@@ -114,11 +112,11 @@ export class CaptionRenderer extends Disposable {
     this.keepWindowsApart();
   }
 
-  /** Moves windows apart. Those whose place is set by the file or the viewer stay, and the others give way. */
+  /** Moves windows apart. Windows whose place is set by the file or the viewer stay, and the others give way. */
   private keepWindowsApart(): void {
     const windows = Array.from(this.windows.values());
     const placed = windows.filter((window) => window.hasOwnPlace());
-    // With an empty list, this only keeps the windows inside the player when the bars push them.
+    // These windows don't give way to others. The call only keeps them inside the player when the bars push them.
     for (const window of placed) window.standClearOf([]);
     for (const window of windows) {
       if (placed.includes(window)) continue;

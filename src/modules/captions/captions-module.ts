@@ -27,9 +27,9 @@ type CaptionMode = 'drawn' | 'native list' | 'native tracks';
 /** The texts of tracks that the host page provides. Kept outside the module, which is disposed while an ad plays. */
 const pageDocuments = /* @__PURE__ */ new WeakMap<CaptionTrack, string>();
 
-/** The captions of one video: chooses a track, fetches it, and shows its text in time. */
+/** The captions of one video: chooses a track, fetches it, and shows its texts at their times. */
 export class CaptionsModule extends PlayerModule {
-  /** Null before the first load. */
+  /** Lists the video's caption tracks and fetches them. Null before the module has loaded. */
   source: CaptionTrackSource | null = null;
   readonly config = getPlayerConfig(this.api);
   private readonly videoData = this.api.getVideoData()!;
@@ -232,7 +232,7 @@ export class CaptionsModule extends PlayerModule {
     return this.loaded ? this.choice.getOptionalTrack() : null;
   }
 
-  /** Called when the audio format changes, even if the track stays the same. */
+  /** Uses the captions of the new audio track. Also called if only the audio format has changed. */
   private onAudioTrackChange(): void {
     const { choice } = this;
     const former = choice.audioTrack;
@@ -244,7 +244,8 @@ export class CaptionsModule extends PlayerModule {
       return;
     }
     if (this.loaded) this.unload();
-    // The track list belonged to the previous audio track. If it was in use, the new one has to load, too.
+    // Drops the list of caption tracks, which belongs to the previous audio track. If it was in use, loads the new
+    // list.
     const wasListed = this.source !== null;
     this.source?.dispose();
     this.source = null;

@@ -7,7 +7,10 @@ import type { CaptionTrack } from '../../media/language-tracks';
 export class NativeTextTracks extends Disposable {
   private readonly textTracks = this.mediaElement.getElement().textTracks;
 
-  /** `onChange` gets the id of the track that the viewer has chosen in these controls; undefined if none is shown. */
+  /**
+   * `onChange` gets the id of the track that the viewer has chosen in the browser's controls; undefined if none is
+   * shown.
+   */
   constructor(
     private readonly mediaElement: MediaElement,
     onChange?: (id: string | undefined) => void,

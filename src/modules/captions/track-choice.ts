@@ -14,7 +14,7 @@ const silencedVideos = /* @__PURE__ */ new WeakSet<VideoData>();
 export class TrackChoice {
   /** The track to show. */
   track: CaptionTrack | null = null;
-  /** Whether the viewer or the page has chosen, and no captions have arrived since. */
+  /** Whether the viewer or the page has made a choice since captions last arrived. */
   isPending = false;
   private readonly prefersAutomatic: boolean;
 
@@ -49,7 +49,9 @@ export class TrackChoice {
     return this.track === this.audioTrack.forcedCaptionTrack ? null : this.track;
   }
 
-  /** Called when captions arrive. Returns whether they are the first since a choice, which is then remembered. */
+  /**
+   * Called when captions arrive. If they are the first since a track was chosen, remembers that track and returns true.
+   */
   confirm(): boolean {
     const track = this.isPending ? this.getOptionalTrack() : null;
     this.isPending = false;
@@ -66,7 +68,8 @@ export class TrackChoice {
   }
 
   /**
-   * Returns the track to show when captions are switched on. The forced track comes last: it shows even without that.
+   * Returns the track to show when the viewer switches captions on. The forced track is used only if there is no other,
+   * because it shows even while captions are off.
    */
   chooseDefaultTrack(source: CaptionTrackSource, includeAutomatic: boolean): CaptionTrack | null {
     const { chosenCaptionTrack, defaultCaptionTrack, forcedCaptionTrack } = this.audioTrack;

@@ -13,7 +13,7 @@ export class BaseEndscreen extends UiElement {
     super({ tag: 'div', classes: ['html5-endscreen', 'zvp-player-content', variantClass], children });
   }
 
-  /** Called shortly before the end screen is shown. */
+  /** Prepares the end screen. Called shortly before it is shown. */
   create(): void {
     this.created = true;
   }

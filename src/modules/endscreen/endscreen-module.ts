@@ -57,15 +57,16 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   }
 
   /**
-   * Called when the controls or the style sheet have loaded, or have failed. The end screen may have waited for them.
+   * Shows the end screen if it was waiting for the controls or the style sheet. Called when either has loaded or
+   * failed.
    */
   private tryAgain(): void {
     if (!this.loaded && this.ranges.length) this.awaitVideoEnd();
   }
 
   /**
-   * If the video has ended already, the end screen shows at once. So the player must have this module in its slots by
-   * now.
+   * Waits for the end of the video. If the video has ended already, the end screen shows at once, so the player must
+   * know this module by now.
    */
   awaitVideoEnd(): void {
     this.pictureWait?.dispose();
@@ -86,11 +87,12 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   private onRangeEntered({ id }: CueRange): void {
     if (!this.willHandleVideoEnd()) return;
     if (id === 'load') {
-      // The end screen is between the bars, so it waits until they are there. Some players have none.
+      // The end screen fills the space between the bars of the controls, so it waits for them. Some players have no
+      // controls.
       const areBarsKnown = getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected;
       if (this.isStyled && areBarsKnown) this.load();
     }
-    // If the viewer jumps to the last seconds, the picture there loads before the end screen.
+    // Prepares the end screen in the last seconds. If the viewer has jumped there, the picture loads first.
     else
       this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.create(), PICTURE_PATIENCE));
   }

@@ -6,8 +6,8 @@ import { getCurrentVideo, type Suggestion } from './suggestion-view';
 const SHOWN_MS = 5000;
 
 /**
- * Tells viewers who are using another window which video starts. The first time, it only asks for permission. The
- * notification stays when the end screen disappears, which is as soon as the next video comes.
+ * Tells viewers who are using another window which video starts next. The first call only asks for permission. The
+ * notification stays when the end screen disappears, which happens as soon as the next video loads.
  */
 export function notifyOfNextVideo(suggestion: Suggestion, config: PlayerConfig): void {
   if (!('Notification' in window)) return;

@@ -15,7 +15,7 @@ function isPlaylist(suggestion: Suggestion): suggestion is Playlist {
   return 'getVideoDataAt' in suggestion;
 }
 
-/** Returns the current video of a list, which may be unknown yet, or the suggested video itself. */
+/** Returns the suggested video. If a list is suggested, returns its current video, or null if that isn't known yet. */
 export function getCurrentVideo(suggestion: Suggestion): VideoData | null {
   return isPlaylist(suggestion) ? suggestion.getVideoDataAt() : suggestion;
 }

@@ -85,7 +85,7 @@ test.each([
   overlay.autoplayNextVideo(true);
   expect(opened).toEqual(Array(count).fill('Next one'));
   expect(nextVideo).toHaveBeenCalledTimes(1);
-  // The next video removes the end screen, but not the notification.
+  // The overlay is removed when the next video loads. The notification stays.
   overlay.dispose();
   expect(close).not.toHaveBeenCalled();
   vi.advanceTimersByTime(5000);

@@ -23,12 +23,12 @@ const PAUSED_CLASS = 'zvp-upnext-autoplay-paused';
 const DEFAULT_COUNTDOWN_MS = 10_000;
 const REFRESH_MS = 25;
 /**
- * Lower players have no room for a column above the bar. The second height is for the browser's own controls, whose bar
- * is higher.
+ * In players lower than this, texts and buttons don't fit one below the other. The second height is for players with
+ * the browser's own controls, whose bar is higher.
  */
 const MINIMUM_HEIGHT_OF_COLUMN = 180;
 const MINIMUM_HEIGHT_WITHOUT_CONTROLS = 280;
-/** Length of the ring's line. */
+/** Length of the line that draws the countdown as a ring. */
 const RING_LENGTH = 211;
 
 export const UP_NEXT_THUMBNAIL = 'hqdefault.jpg';
@@ -173,7 +173,7 @@ export class UpNextOverlay extends PlayerElement {
     return this.countdownTimer !== null;
   }
 
-  /** Whether the countdown is that of a second screen. */
+  /** Whether the running countdown is that of a connected TV, which starts the next video itself. */
   isScreenCountingDown(): boolean {
     return this.isCountdownRunning() && this.isOnSecondScreen();
   }
@@ -197,7 +197,7 @@ export class UpNextOverlay extends PlayerElement {
   private updateCountdown(duration: number): void {
     const fraction = Math.min((nowMs() - this.startTime) / duration, 1);
     this.drawRing(fraction);
-    // A second screen starts the next video itself.
+    // A connected TV starts the next video itself.
     if (fraction === 1 && !this.isOnSecondScreen()) this.autoplayNextVideo(true);
     else this.countdownTimer?.start();
   }

@@ -28,14 +28,11 @@ import { VideoWallTile } from './wall-tile';
 
 const SHOW_TILES_CLASS = 'zvp-show-tiles';
 
-/** Width of the buttons that turn the pages, one on either side. */
+/** Width of the buttons that turn the wall's pages, one on either side. */
 const PAGE_BUTTON_WIDTH = 32;
 const BIG_PAGE_BUTTON_WIDTH = 48;
 
-/**
- * Height of the bars above and below the wall. Reserved until the controls have loaded, while the player has only its
- * first bar.
- */
+/** Height of the bars above and below the wall. The wall leaves this space free until the controls have loaded. */
 const BARS_HEIGHT = 98;
 const BIG_BARS_HEIGHT = 141;
 
@@ -65,7 +62,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
   private suggestions: Suggestion[] = [];
   /** The video that the suggestions belong to. */
   private videoData: VideoData | null = null;
-  /** Id of the playback after which the viewer wants no next video. */
+  /** Id of the playback during which the viewer has cancelled the next video. */
   private cancelledNonce = '';
   /** Whether the viewer has asked for automatic playback after cancelling the next video. */
   private isAutonavRequested = false;
@@ -130,7 +127,10 @@ export class VideoWallEndscreen extends BaseEndscreen {
     this.layoutTiles();
   }
 
-  /** Loads only the images that are seen first. During a countdown, those of the tiles aren't needed yet. */
+  /**
+   * Loads only the images that are seen first. During a countdown, that is the image of the next video. If there is no
+   * countdown, the images on the tiles are seen first.
+   */
   private preloadThumbnails(): void {
     const config = getPlayerConfig(this.api);
     if (this.isCountdownEligible()) {
@@ -256,7 +256,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     if (!count) return;
     const area = this.getArea();
     const { width, height, tiles: places } = computeWallLayout(area, count);
-    // Leaves the browser's own controls uncovered.
+    // Ends the wall above the browser's own controls if the player uses them.
     this.element.style.height = getPlayerRootElement(this.api).usesBrowserControls ? `${area.height}px` : '';
     const { style } = this.content.element;
     style.width = `${width}px`;
@@ -278,7 +278,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     });
   }
 
-  /** If the wall is empty, the last picture stays. Without controls, the player keeps it anyway. */
+  /** Keeps the video's last picture visible while the wall is empty. Players without controls do that anyway. */
   private setEmpty(isEmpty: boolean): void {
     setElementClass(this.element, 'zvp-endscreen-empty', isEmpty);
     const rootView = getPlayerRootElement(this.api);

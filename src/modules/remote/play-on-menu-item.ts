@@ -17,7 +17,7 @@ export class PlayOnMenuItem extends SettingsMenuItem {
 
   private refresh(): void {
     const { api } = this;
-    // The option doesn't exist yet while the module is being created.
+    // While the module is being created, the option is still undefined.
     const receivers = (api.getOption('remote', 'receivers') ?? []) as Receiver[];
     if (receivers.length < 2 || api.getOption('remote', 'quickCast')) {
       this.enable(false);

@@ -15,7 +15,7 @@ const isEmpty = (record: unknown) => !record || Object.keys(record).length === 0
 export class RemoteCaptions extends Disposable {
   /** The last track that was the same on both sides; undefined before that. */
   private trackData: RemoteTrackData | null | undefined;
-  /** Whether the player's list of tracks is loading. The screen's track is chosen in it afterwards. */
+  /** Whether the player's list of tracks is loading. When it has loaded, the screen's track is chosen in it. */
   private isLoading = false;
   private readonly changes = this.registerDisposable(
     new Debouncer((track: CaptionChoice | null) => this.sendTrack(track), 0),
@@ -49,7 +49,7 @@ export class RemoteCaptions extends Disposable {
     const { api, proxy } = this;
     if (this.isLoading || !this.isMainVideoRemote()) return;
     if (proxy.state === ProxyState.Reconnecting) {
-      // The connection is interrupted, so the viewer's choice is lost. When it is back, the player takes over the
+      // Drops the viewer's choice, because the connection is interrupted. When it is back, the player takes over the
       // screen's track.
       this.trackData = undefined;
       return;

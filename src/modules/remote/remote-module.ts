@@ -28,11 +28,12 @@ import { RemotePlayerController, type RemotePresentation } from './remote-player
 import { describeStatus, RemoteStatusOverlay } from './status-overlay';
 
 /**
- * Lets the viewer choose a screen. While a screen plays, the module is loaded, and the player is its remote control.
+ * Lets the viewer choose a TV or another screen. While that screen plays, the module is loaded, and the player is its
+ * remote control.
  */
 export class RemoteModule extends PlayerModule implements RemoteModuleSlot, RemotePresentation {
   presentingState = new PlayerState();
-  /** In seconds. */
+  /** The position in the video on the screen, in seconds. */
   currentTime = 0;
 
   private readonly localReceiver: Receiver = { key: makeClientNonce(), name: 'This computer' };
@@ -42,7 +43,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private readonly cast = new CastFacade();
   private readonly client = this.registerDisposable(new SecondScreenClient(this.cast));
   private readonly topicKeys: number[] = [];
-  /** For the connection to the chosen screen, which may not have answered yet. */
+  /** Controls the chosen screen, which may not have answered yet. */
   private proxy: RemotePlayerProxy | null = null;
   /** Exists exactly while the module is loaded. */
   private controller: RemotePlayerController | null = null;
@@ -62,7 +63,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.addMenuItem();
   }
 
-  /** Called again when the menus have loaded, which may be later than this module. */
+  /**
+   * Adds the menu item in which the viewer chooses a screen. Called again when the menus have loaded, which may be
+   * later than this module.
+   */
   private addMenuItem(): void {
     const settingsMenu = getPlayerChrome(this.api)?.getSettingsMenu();
     if (settingsMenu) this.menuItem ??= this.registerDisposable(new PlayOnMenuItem(this.api, settingsMenu));
@@ -74,7 +78,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const subscribe = (topic: string, callback: (argument: never) => void) =>
       this.topicKeys.push(subscribeGlobalTopic(topic, callback));
     subscribe('zv-remote-before-disconnect', (reason: DisconnectReason) => {
-      // When the page ends, its video doesn't continue in this player.
+      // If the connection ends with the page, the video doesn't continue in this player.
       if (reason === DisconnectReason.PageUnload) this.leaveScreen();
     });
     subscribe('zv-remote-connection-change', () => this.onConnectionChange());
@@ -100,7 +104,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return describeStatus(new PlayerState(StateFlag.Error), this.currentReceiver.name);
   }
 
-  /** Lets the page's video start. After a reload, it waits until it is known whether its screen still plays. */
+  /**
+   * Lets the page's video start. After a reload, the video waits until the player knows whether the screen still plays.
+   */
   private releaseHold(): void {
     releasePlaybackHold(this.api, 'remote', PlayerTypes.Main);
   }
@@ -110,7 +116,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private refreshReceivers(): void {
     const { client } = this;
     this.receivers = [this.localReceiver, ...client.getReceivers()];
-    // The viewer may have chosen "Cast...". Which screen that is becomes known only with the connection.
+    // If the viewer has chosen "Cast...", only the connection tells which screen that is.
     if (this.loaded) this.currentReceiver = client.getCurrentReceiver() ?? this.currentReceiver;
     this.api.application.events.raiseApiEvent('onQrxReceiversChange');
   }
@@ -141,7 +147,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     } else {
       const wasPlayingOnScreen = this.loaded && getPresentingPlayerState(api).isEffectivelyPlaying();
       client.stopConnection();
-      // The next screen may take long to answer, or never do. Until then, the video plays here.
+      // The video plays here until the next screen answers. That may take long, or never happen.
       if (wasPlayingOnScreen) api.playVideo();
       this.currentReceiver = receiver;
       client.setConnectData(video);
@@ -167,7 +173,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const { client } = this;
     const connection = client.getConnection();
     if (!connection || !client.hasConnection()) this.comeBack();
-    // If no screen was chosen here, another script of the page has made the connection for itself.
+    // Ignores the connection if no screen was chosen here: another script of the page has made it for itself.
     else if (this.currentReceiver !== this.localReceiver) this.awaitScreen(connection);
     this.refreshReceivers();
     this.api.application.events.raiseInternalEvent('videodatachange', 'newdata', this.mainVideo, PlayerTypes.Remote);
@@ -187,7 +193,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return this.proxy?.state === ProxyState.Connecting;
   }
 
-  /** `askedVideoId`: the video that the screen was asked for. The viewer may have chosen another one since. */
+  /**
+   * Shows the screen's playback as soon as the screen has answered. `askedVideoId`: the video that the screen was asked
+   * for. If the viewer has chosen another one since, the screen gets that.
+   */
   private followScreen(askedVideoId: string | undefined): void {
     if (this.isAwaitingScreen()) return;
     if (!this.loaded) {
@@ -197,7 +206,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.releaseHold();
   }
 
-  /** Called when the connection has ended. The screen's video continues here. */
+  /** Continues the screen's video here. Called when the connection has ended. */
   private comeBack(): void {
     const time = this.loaded ? this.getReturnTime() : null;
     this.leaveScreen();
@@ -219,12 +228,13 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private getReturnTime(): number | null {
     const { mainVideo } = this;
     const context = this.proxy?.getContext();
-    // The screen plays another video by now. Or it was switched off, and stopped its video before that.
+    // The screen now plays another video. Or it was switched off, and had stopped its video before that.
     if (!context || context.values.videoId !== mainVideo.videoId) return this.controller?.stoppedAt ?? null;
     const { playerState } = context.values;
     if (playerState === RemotePlayerState.Ended) return 0;
     if (playerState === RemotePlayerState.Refused) return mainVideo.startSeconds;
-    // If the screen drops a video that was just sent, the context still has the video, but not its time.
+    // If the screen drops a video that was just sent, the context has no time for it. The last known time is used
+    // instead.
     return context.getCurrentTime() || this.currentTime;
   }
 
@@ -243,7 +253,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     super.load();
     this.presentingState = new PlayerState();
     this.currentTime = proxy.getContext().getCurrentTime();
-    // This state comes before the rest, because the player's other parts ask for it.
+    // Set first, because the player's other parts check this state when they get the events that follow.
     api.application.states.setAppState(AppStates.Remote);
     this.controller = new RemotePlayerController(this, api, proxy);
     const { events } = api.application;

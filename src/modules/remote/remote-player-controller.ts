@@ -27,10 +27,13 @@ export interface RemotePresentation {
 
 const PROGRESS_MS = 500;
 const SEEK_MS = 1000;
-/** Milliseconds after a change here in which the screen may still report the old volume. */
+/** After a change of the volume here, the screen may still report the old volume for this many milliseconds. */
 const VOLUME_MS = 1000;
 
-/** The player's state for each state of the screen. In all other states of the screen, the player's doesn't change. */
+/**
+ * The player's state for each state of the screen. Other states of the screen, except `Refused`, don't change the
+ * player's.
+ */
 const presentedFlags: ReadonlyMap<number, number> = /* @__PURE__ */ new Map([
   [RemotePlayerState.Unstarted, StateFlag.Unstarted],
   [RemotePlayerState.Ended, StateFlag.Ended],
@@ -67,7 +70,7 @@ export class RemotePlayerController extends Disposable {
   });
   private readonly progressTimer = this.registerDisposable(new OneShotTimer(this.followProgress, PROGRESS_MS, this));
   private readonly volumeTimer = this.registerDisposable(new OneShotTimer(this.followVolume, VOLUME_MS, this));
-  /** Runs after all events that report the end of the video. */
+  /** Runs when the video has ended, but only after all events that report the end. */
   private readonly endTimer = this.registerDisposable(new OneShotTimer(this.onVideoEnd, 0, this));
   private readonly seeks = this.registerDisposable(new Throttle(this.seek, SEEK_MS, this));
   private readonly captions: RemoteCaptions;
@@ -87,10 +90,10 @@ export class RemotePlayerController extends Disposable {
   private listenToPlayer(): void {
     const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
     playerEvents.listen('videoplayerreset', () => {
-      // The host has loaded another video, so nothing may follow the end of the last one.
+      // Cancels what should have followed the end of the last video, because the page has loaded another one.
       this.endTimer.stop();
       this.followQueue();
-      // The old value belonged to another video.
+      // The old value belonged to the last video.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
     });
     // This state means that the page has loaded another video, which plays at once.
@@ -134,7 +137,10 @@ export class RemotePlayerController extends Disposable {
 
   // From the player to the screen
 
-  /** Ignores commands while the connection is interrupted. If they took effect later, the viewer wouldn't expect it. */
+  /**
+   * Sends the viewer's command to the screen. Ignores it while the connection is interrupted, because nobody expects a
+   * command to take effect later.
+   */
   dispatchControlCommand(command: string, ...args: unknown[]): void {
     if (this.proxy.state === ProxyState.Reconnecting) return;
     if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
@@ -158,7 +164,10 @@ export class RemotePlayerController extends Disposable {
     }
   }
 
-  /** While the viewer drags the progress bar, the screen doesn't seek. It does so when the drag ends. */
+  /**
+   * Seeks on the screen. While the viewer drags the progress bar, nothing happens there: only the end of the drag
+   * seeks.
+   */
   private seek(time: number, allowSeekAhead: boolean): void {
     const context = this.proxy.getContext();
     // A seek to the head of a live stream has an infinite time.
@@ -191,7 +200,7 @@ export class RemotePlayerController extends Disposable {
       ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
     });
-    // If there is a list, the screen itself reports its position in it.
+    // With a list, the screen itself reports its position in the list. Without one, the expected video is set here.
     if (!listId) proxy.setContext(context);
     this.present(new PlayerState(StateFlag.Buffering));
   }
@@ -256,7 +265,10 @@ export class RemotePlayerController extends Disposable {
     }
   }
 
-  /** Whether the screen has gone on from the page's video to the one that it had announced, as with its own "Next". */
+  /**
+   * Whether the screen has gone on from the page's video to the next one that it had announced, for instance because
+   * somebody has pressed "Next" there.
+   */
   private hasScreenMovedOn(): boolean {
     const wasPlaying = !this.presentation.presentingState.hasStateFlag(StateFlag.Unstarted);
     return wasPlaying && !this.isRemotePlayingMainVideo() && this.proxy.getContext().values.videoId === this.upNextId;
@@ -270,7 +282,7 @@ export class RemotePlayerController extends Disposable {
     if (isOver && !playlists.isQueueOnScreen() && playlists.playlist?.hasNext()) reactions.moveOn();
   }
 
-  /** Updates the time between the screen's reports. */
+  /** Updates the shown time now and then, because the screen reports its time less often. */
   private followProgress(): void {
     this.syncProgress(this.proxy.getContext().getCurrentTime());
     this.progressTimer.start();
@@ -286,7 +298,7 @@ export class RemotePlayerController extends Disposable {
   private resetPresentation(): void {
     this.progressTimer.stop();
     const { currentTime, presentingState } = this.presentation;
-    // If the video was played to its end, it starts at the beginning.
+    // Remembers where the page's video has stopped. If it was played to its end, it will start at the beginning.
     if (currentTime) this.stoppedAt = presentingState.hasStateFlag(StateFlag.Ended) ? 0 : currentTime;
     this.syncProgress(0);
     this.present(new PlayerState());

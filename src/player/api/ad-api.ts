@@ -1,7 +1,7 @@
 import { StateFlag } from '../state/player-state';
 import { PlayerApi } from './player-api';
 
-/** The player's API for the ads' scripts. Its commands act on the ad. */
+/** The player's API for the scripts of ads. Commands such as `playVideo` act on the ad, not on the video. */
 export class AdPlayerApi extends PlayerApi {
   override playVideo(): void {
     const { commands } = this.application;
@@ -19,7 +19,7 @@ export class AdPlayerApi extends PlayerApi {
     return this.application.players.getPlayerByType(this.playerType)?.states;
   }
 
-  /** Shows an ad that hasn't started yet as paused: viewers then have the controls with which they can start it. */
+  /** Shows an ad that hasn't started yet as paused, because the controls then offer the viewer a way to start it. */
   private markWaiting(isWaiting: boolean): void {
     const { states } = this;
     const added = isWaiting ? StateFlag.Paused : 0;
@@ -36,7 +36,7 @@ export class AdPlayerApi extends PlayerApi {
     this.seekTo(this.application.players.getCurrentTime() + seconds, allowSeekAhead, delayMs);
   }
 
-  /** Stops the ad together with the video that it belongs to. */
+  /** Stops the ad and the video that it belongs to. */
   override stopVideo(): void {
     this.application.loading.stopPlayback();
   }

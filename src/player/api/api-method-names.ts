@@ -1,6 +1,6 @@
 // Names of the API's methods. Host pages call the methods by these names.
 
-/** Any page may call these methods. Host pages rely on the names. */
+/** Any page may call these methods. Don't rename them: host pages call them by these names. */
 export const externalNames = [
   'cueVideoById',
   'loadVideoById',

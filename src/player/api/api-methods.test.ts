@@ -156,9 +156,9 @@ const sound = new MediaFormat('140', 'audio/mp4', { audio: new AudioInfo() });
 test.for<[formatSet: FormatSet | null, stored: string, chosen: string, expected: string]>([
   [null, '', 'hd720', 'hd720'],
   [new FormatSet([picture('137', 'hd1080', 1080)], [sound]), 'hd1080', 'hd720', 'hd720'],
-  // The chosen quality is the best one of this video, so the higher preference stays.
+  // The viewer chooses the best quality of this video, 720p. The higher preference, 1080p, stays stored.
   [new FormatSet([picture('136', 'hd720', 720)], [sound]), 'hd1080', 'hd720', 'hd1080'],
-  // This format has both sound and picture.
+  // This format has both sound and picture, so the choice isn't stored as a preference.
   [new FormatSet([picture('22', 'hd720', 720)]), '', 'medium', 'auto'],
 ])('a chosen quality becomes the preference where it tells one (%#)', ([formatSet, stored, chosen, expected]) => {
   if (stored) setStoredValue('zv-player-quality', stored, 1000);

@@ -3,7 +3,7 @@ import { createQualityConstraint, getConstraintQuality, type QualityConstraint }
 import type { VideoPlayer } from '../video/video-player';
 
 /**
- * Limits the video to this range of qualities. Mostly also stores the choice as the viewer's preference for later
+ * Limits the video to this range of qualities. Usually also stores the choice as the viewer's preference for later
  * videos.
  */
 export function chooseQualityRange(player: VideoPlayer, minimum: string, maximum: string): void {
@@ -21,22 +21,23 @@ function tellsPreference(player: VideoPlayer, { maxHeight }: QualityConstraint):
   const { formatSet } = player.videoData;
   if (!formatSet) return true;
   if (hasOwnChoice(player)) return false;
-  // A viewer who prefers a higher quality can only choose the best one of this video. The preference then stays.
+  // The stored preference stays if it is higher than any quality of this video, and the viewer has chosen the best one
+  // here.
   const preferredHeight = createQualityConstraint('auto', getPreferredQuality(), false, 's').maxHeight;
   const bestHeight = formatSet.videoInfos[0]?.video?.qualityHeight ?? 0;
   return !(preferredHeight > bestHeight && bestHeight && maxHeight === bestHeight);
 }
 
 /**
- * Whether a chosen quality is only for this video. This is so for formats with both picture and sound, which offer
- * other qualities than most.
+ * Whether a chosen quality applies to this video only, and isn't stored as the viewer's preference. This is so for
+ * formats with picture and sound in one file, because they offer other qualities than most videos.
  */
 function hasOwnChoice({ config, videoData }: VideoPlayer): boolean {
   if (!videoData.formatSet || videoData.formatSet.isAdaptive()) return false;
   return !config.experiments.isEnabled('html5_appletv_quality_selection_killswitch');
 }
 
-/** Returns the quality that the viewer has chosen. */
+/** Returns the quality that the viewer has chosen: for this video, or as the stored preference for all videos. */
 export function getChosenQuality(player: VideoPlayer): string {
   return hasOwnChoice(player) ? getConstraintQuality(player.videoData.userQualityConstraint) : getPreferredQuality();
 }

@@ -2,7 +2,10 @@ import { escapeHtml } from '../../base/dom/html-text';
 import type { Size } from '../../base/values/geometry';
 
 const PERMISSIONS = 'frameborder="0" allow="autoplay; encrypted-media" allowfullscreen';
-/** The `height` attribute of a responsive frame. Its style gives the real height. */
+/**
+ * The `height` attribute of a responsive frame, in pixels. The browser ignores this value, because the frame's style
+ * sets the real height.
+ */
 const NOMINAL_HEIGHT = 360;
 
 /** Returns markup that shows the video on another page, in the player's current size. */

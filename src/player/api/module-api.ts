@@ -7,11 +7,13 @@ import type { PlayerType } from '../video/player-context';
 import { PlayerApi } from './player-api';
 
 /**
- * The player's API for modules and controls. It returns the player's own objects and reports internal events. Settings
- * that are made here count as the viewer's choice, and are stored.
+ * The player's API for modules and controls. Its getters return the player's own objects, and its listeners get
+ * internal events. Settings that are made here count as the viewer's choice, and are stored.
  */
 export class PlayerModuleApi extends PlayerApi {
-  /** Undefined if the object stands for the player that presents at the moment. */
+  /**
+   * Returns undefined if this API object stands for no particular player, but for the one that is shown at the moment.
+   */
   getPlayerType(): PlayerType | undefined {
     return this.playerType;
   }
@@ -43,8 +45,8 @@ export class PlayerModuleApi extends PlayerApi {
   // Playback
 
   /**
-   * Plays the given player or, without a type, whatever presents. An ad's module gets the command itself, as the ad may
-   * have no file yet.
+   * Plays the player of this type or, without a type, the one that is shown. If this is an ad's player, the ad module
+   * gets the command instead, because the player may have no file yet.
    */
   override playVideo(type?: PlayerType): void {
     const isForPresenting = !type || this.isOnSecondScreen();
@@ -74,7 +76,7 @@ export class PlayerModuleApi extends PlayerApi {
     this.application.commands.applyPlaybackRate(rate, store);
   }
 
-  // Volume. The controls change it in steps finer than whole numbers.
+  // Volume. Unlike the host page's API, this one doesn't round the volume: the controls change it in steps below 1.
 
   override setVolume(volume: number): void {
     const level = Math.max(0, Math.min(100, volume));
@@ -91,7 +93,7 @@ export class PlayerModuleApi extends PlayerApi {
 
   // Addresses, cards and pings
 
-  /** `mainWhileAd`: during an ad, returns the address of the interrupted video instead of the ad's. */
+  /** With `mainWhileAd`, returns the address of the interrupted video while an ad plays, instead of the ad's own. */
   override getVideoUrl(withoutTime = false, shortLink = false, continued = false, mainWhileAd = false): string {
     const { config, players } = this.application;
     const presentingType = players.computePresentingPlayerType();
@@ -109,7 +111,10 @@ export class PlayerModuleApi extends PlayerApi {
     this.application.modules.slots.annotations_module?.setDrawerOpen(visible, flag, reason);
   }
 
-  /** Calls `onDone` when the ping has been sent, or at once if none is sent. */
+  /**
+   * Sends a ping about something that the viewer did. Calls `onDone` when the ping has been sent, or at once if this
+   * player doesn't send pings with this code.
+   */
   override sendVideoStatsEngageEvent(code: number | string, onDone?: () => void, type = this.playerType): void {
     if (!this.sendEngagePing(code, this.getPlayer(type), onDone)) onDone?.();
   }

@@ -4,7 +4,9 @@ type OptionReader = Pick<ModuleOptions, 'applyOption'>;
 
 interface OptionModule {
   find(slots: Readonly<ModuleSlots>): Partial<OptionReader> | null;
-  /** Returns the names of the module's options. Missing if the module doesn't list them. */
+  /**
+   * Returns the names of the module's options. This method is missing if the module has options but doesn't list them.
+   */
   list?(slots: Readonly<ModuleSlots>): readonly string[] | undefined;
 }
 
@@ -21,7 +23,7 @@ const liveTvOptions = [
   'getStoryboardMaxFrameIndex',
 ];
 
-/** Modules whose options are only for trusted pages and for the player itself. */
+/** Modules whose options only trusted pages and the player itself may use. */
 const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionModule>([
   [
     'ad',
@@ -46,7 +48,7 @@ const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionM
     },
   ],
   ['nubrel', { find: ({ nubrel }) => nubrel, list: ({ nubrel }) => (nubrel ? liveTvOptions : undefined) }],
-  // The options of this module can only be read.
+  // `applyOption` doesn't get a value here, so this module's options can only be read.
   ['zenicast', { find: ({ zenicast }) => zenicast && { applyOption: (name) => zenicast.applyOption?.(name) } }],
 ]);
 
@@ -59,7 +61,7 @@ export function listModuleOptions(slots: Readonly<ModuleSlots>, name: string): s
   return optionModules.get(name)?.list?.(slots)?.slice() ?? null;
 }
 
-/** Returns the names of the existing modules that list their options. */
+/** Returns the names of the modules that exist at the moment and list their options. */
 export function listOptionModules(slots: Readonly<ModuleSlots>): string[] {
   const names: string[] = [];
   optionModules.forEach(({ find, list }, name) => {

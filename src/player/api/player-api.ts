@@ -42,7 +42,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.application.loading.loadVideoFromVars(vars, type, keepPlaylist, mayFetchInfo);
   }
 
-  /** `lifetime` is in seconds. */
+  /** Loads a video ahead of time, and keeps it for `lifetime` seconds. */
   preloadVideoByPlayerVars(vars: PlayerVars, type = this.playerType || PlayerTypes.Main, lifetime?: number): void {
     this.application.preloaded.preloadVideo(vars, type, lifetime);
   }
@@ -67,7 +67,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.application.playlists.playPreviousVideo(force);
   }
 
-  /** Returns the number of the segment that plays, and how many milliseconds of it have been played. */
+  /** Returns the number of the media segment that plays, and how many milliseconds of the segment have been played. */
   getCurrentPlaylistSequence(): { sequence: number; elapsed: number } | null {
     const { players } = this.application;
     const { seeking, videoData } = players.getPlayerByType() ?? players.mainPlayer;
@@ -131,7 +131,10 @@ export class PlayerApi extends PublicPlayerApi {
 
   // Quality and audio
 
-  /** Limits the quality to this range. Mostly the choice is also stored as the viewer's preference. */
+  /**
+   * Limits the video to this range of qualities. Usually also stores the choice as the viewer's preference for later
+   * videos.
+   */
   setPlaybackQualityRange(minimum: string, maximum = minimum): void {
     console.log('setPlaybackQualityRange', minimum, maximum);
     const player = this.getPlayer();
@@ -154,7 +157,7 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   setAudioTrack(track: AudioTrack): void {
-    // Another audio track may need captions, so this lets the captions module load.
+    // Captions may be needed for another audio track, so this call lets the captions module load.
     this.noteInterest('captions');
     if (this.isOnSecondScreen()) {
       this.application.modules.slots.remote?.sendControlCommand('control_set_audio_track', track);
@@ -170,7 +173,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.commands.canPlayMimeType(type);
   }
 
-  /** Whether the device decodes the current format in hardware, and the controls should show that. */
+  /** Whether the device decodes the current format in hardware, and the controls should show this to the viewer. */
   isFastLoad(): boolean {
     const videoData = this.getPlayer()?.videoData;
     const video = videoData?.hasPlayableContent() ? videoData.videoFormat?.video : null;
@@ -203,7 +206,10 @@ export class PlayerApi extends PublicPlayerApi {
     this.sendEngagePing(code, this.getPlayer());
   }
 
-  /** Returns whether a ping was sent. Not every player sends every code. */
+  /**
+   * Sends a ping about something that the viewer did. Returns false if no ping was sent, because this player doesn't
+   * send pings with this code or has no statistics.
+   */
   protected sendEngagePing(code: number | string, player: VideoPlayer | null, onDone?: () => void): boolean {
     const isWanted = this.application.config.engageTypes.has(String(code));
     if (!isWanted || !player?.statsReporter) return false;
@@ -274,7 +280,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.volume.mutedAutoplay;
   }
 
-  /** Hides the picture and mutes the sound until it is called with false. */
+  /** Hides the picture and mutes the sound. Calling this method with false ends both. */
   setBlackout(on: boolean): void {
     const { config, players, volume } = this.application;
     config.blackout = on;
@@ -289,7 +295,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.fullscreen.isFullscreen();
   }
 
-  /** Whether playback runs on a wireless device. */
+  /** Whether the video plays on a wireless device, such as a TV set. */
   isAirPlayActive(): boolean {
     return this.getPlayer()?.background.isAirPlayActive() ?? false;
   }
@@ -388,7 +394,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.setControlsHidden(true);
   }
 
-  /** Hides or shows the controls, even if they load later. */
+  /** Hides or shows the controls. This also applies to controls that load later. */
   private setControlsHidden(hidden: boolean): void {
     this.application.modules.controlsHidden = hidden;
     getPlayerChrome(this)?.setControlsAllowed(!hidden);

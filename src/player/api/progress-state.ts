@@ -41,14 +41,14 @@ export function describeProgress(
   };
 }
 
-/** Returns the end of the loaded media around the current position. */
+/** Returns the end of the loaded media around the current position or, if nothing is loaded there, the position. */
 function getLoadedEnd(player: VideoPlayer | null): PlayerTime {
   if (!player) return 0;
   const end = player.mediaElement?.getBufferedEndAtCurrentTime() ?? Number.NaN;
   return Number.isNaN(end) ? player.seeking.getCurrentTime() : player.seeking.toPlayerTime(end);
 }
 
-/** Whether a live video plays at its head. The progress bar then ends at the current time. */
+/** Whether a live video plays its newest part. The progress bar then ends at the current time. */
 function isHeldAtHead({ live, states, videoData }: VideoPlayer): boolean {
   if (!videoData.isLivePlayback || states.state.hasStateFlag(StateFlag.Unstarted)) return false;
   return live.isAtLiveHead() || live.isPeggedToLive() || videoData.isLiveWithoutDvr();

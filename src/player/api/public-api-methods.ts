@@ -15,9 +15,9 @@ import type { VideoPlayer } from '../video/video-player';
 import { buildEmbedCode, buildResponsiveEmbedCode } from './embed-code';
 import { describeVideo } from './video-summary';
 
-/** Unmuting raises the volume to at least this. */
+/** Unmuting raises the volume to this value if it was lower, so that the viewer hears something. */
 const MIN_UNMUTED_VOLUME = 5;
-/** Errors that another player may not have. All others are temporary, or would hit any player. */
+/** Errors after which the page may try another player. All other errors are temporary, or would occur in any player. */
 const UNPLAYABLE_HERE: readonly string[] = [
   'fmt.decode',
   'fmt.noneavailable',
@@ -27,12 +27,12 @@ const UNPLAYABLE_HERE: readonly string[] = [
   'html5.unsupportedlive',
 ];
 
-/** The API's methods for host pages. All of them work before anything is loaded. */
+/** The API's methods for host pages. All of them can be called before a video is loaded. */
 export class PublicApiMethods extends Disposable {
-  /** Whether the statistics report playback through this object as started by a script. */
+  /** Whether the statistics shall report that a script started playback, when it was started through this object. */
   protected readonly marksPlayback: boolean = true;
 
-  /** Without `playerType`, the methods act on the player that presents. */
+  /** Without `playerType`, the methods act on the player that is shown at the moment. */
   constructor(
     readonly application: ApplicationContext,
     protected readonly playerType?: PlayerType,
@@ -44,7 +44,10 @@ export class PublicApiMethods extends Disposable {
     return this.application.players.getPlayerByType(type);
   }
 
-  /** The player that the methods act on. For the host page this is another camera's player while that camera shows. */
+  /**
+   * Type of the player that plays, pauses and seeks. While the viewer watches another camera, the host page's commands
+   * go to that camera's player.
+   */
   protected get playingType(): PlayerType | undefined {
     return this.isHostApi() ? this.application.cameras.playerType : this.playerType;
   }
@@ -100,11 +103,11 @@ export class PublicApiMethods extends Disposable {
     const { commands, events, modules, playlists } = this.application;
     playlists.dropStart();
     commands.pausePlayback(this.playingType);
-    // A pause during the countdown to the next video also stops the countdown.
+    // A pause by the host page also stops the countdown to the next video.
     if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AutonavStates.Paused);
   }
 
-  /** Sends the command to the ad or to the second screen, if one of them plays. Returns whether that was so. */
+  /** While an ad or a second screen plays, sends the command there. Returns false if neither of them plays. */
   protected sendToPresentingModule(command: string): boolean {
     const { modules, players } = this.application;
     const type = players.computePresentingPlayerType();
@@ -172,8 +175,8 @@ export class PublicApiMethods extends Disposable {
     const { playlist } = playlists;
     const isNewOrder = playlist?.loaded && playlist.shuffle !== Boolean(on);
     playlist?.setShuffle(on);
-    // Hosts choose videos by their index, so they need the new order. They may call `setShuffle` in each such event,
-    // which is why the same order raises none.
+    // Tells the host page about the new order, because it chooses videos by their index. An unchanged order raises no
+    // event: pages may call `setShuffle` in each such event, which would never end.
     if (isNewOrder) events.raiseApiEvent('onPlaylistUpdate');
   }
 
@@ -213,7 +216,7 @@ export class PublicApiMethods extends Disposable {
     if (slots.captions?.loaded) slots.captions.unloadOnRequest();
   }
 
-  /** Reads the option when no value is given. */
+  /** Sets the option. Without a value, returns the option's current one. */
   setOption(moduleName: string, option: string, value?: unknown): unknown {
     if (moduleName !== 'captions' || !option || value === undefined) return this.getOption(moduleName, option, value);
     const { captions } = this.application.modules;
@@ -237,8 +240,8 @@ export class PublicApiMethods extends Disposable {
   }
 
   /**
-   * Reports that the host page needs a module, which may load that module. The player's own parts don't count, as they
-   * call these methods all the time.
+   * Reports that the host page uses this module, which may make the player load it. Ignores calls by the player's own
+   * parts, because they call these methods all the time.
    */
   protected noteInterest(name: string): void {
     if (this.isHostApi()) this.application.events.raiseInternalEvent('hostinterest', name);
@@ -271,7 +274,7 @@ export class PublicApiMethods extends Disposable {
     return this.application.volume.state.muted;
   }
 
-  /** Ignores a volume that isn't a number. NaN from another window arrives as null. */
+  /** Sets the volume, unless it isn't a number. NaN from another window arrives as null. */
   protected setPlayerVolume(volume: number | null, store?: boolean): void {
     const level = Math.max(0, Math.min(100, Math.floor(volume ?? Number.NaN)));
     if (Number.isNaN(level)) return;
@@ -305,7 +308,7 @@ export class PublicApiMethods extends Disposable {
     return getPlaybackQuality(this.getPlayer());
   }
 
-  /** Does nothing: host pages can't choose the quality, as the preset one applies. */
+  /** Does nothing: the quality is preset, so host pages can't choose it. They may still call this method. */
   setPlaybackQuality(_quality: string): void {}
 
   /** Returns the names of the qualities, highest first, with "auto" at the end. */
@@ -335,7 +338,7 @@ export class PublicApiMethods extends Disposable {
     return this.getVideoLoadedFraction();
   }
 
-  /** The "bytes" of the API are shares of the video, from 0 to 1. */
+  /** Returns 1: in this API, "bytes" are fractions of the video from 0 to 1. */
   getVideoBytesTotal(): number {
     return 1;
   }
@@ -344,7 +347,10 @@ export class PublicApiMethods extends Disposable {
     return 0;
   }
 
-  /** Returns when the shown picture of a live video was recorded. For other videos returns the position. */
+  /**
+   * Returns when the shown picture of a live video was recorded, in seconds since 1970. For other videos, returns the
+   * position.
+   */
   getMediaReferenceTime(): number {
     const player = this.getPlayer();
     if (!player) return 0;
@@ -367,7 +373,8 @@ export class PublicApiMethods extends Disposable {
     if (config.isHouseBrandPlayer) return '';
     const isResponsive = config.experiments.isEnabled('enable_responsive_embed_snippet');
     const hasVersion = config.experiments.isEnabled('embed_snippet_includes_version');
-    // The id may come from outside. Encoded, it can't lead to another page of the service.
+    // The id may come from the host page. It is encoded, so that it can't make the address lead to another page of the
+    // service.
     const videoId = encodeURIComponent(players.getMainVideoData().videoId ?? '');
     const address = addUrlParams(`${serviceProtocol}://${config.getSiteHost()}/embed/${videoId}`, {
       list: this.getPlaylistId() ?? undefined,
@@ -397,7 +404,7 @@ export class PublicApiMethods extends Disposable {
     return this.application.cueEvents.addApiCueRange(id, startSeconds, endSeconds);
   }
 
-  /** Returns whether there was such a range. */
+  /** Returns false if there was no range with this id. */
   removeCueRange(id: string): boolean {
     const { cueEvents, players } = this.application;
     const { cueRanges } = players.mainPlayer;
@@ -410,7 +417,7 @@ export class PublicApiMethods extends Disposable {
 
   // View and lifetime
 
-  /** Reads the player's size again. The size itself is decided by the page's layout. */
+  /** Reads the player's size from the page again. Arguments are ignored, because the page's layout decides the size. */
   setSize(): void {
     this.application.rootView.updatePlayerSize();
   }
@@ -431,7 +438,7 @@ export class PublicApiMethods extends Disposable {
     if (properties) this.getSphericalModule()?.setProperties(properties);
   }
 
-  /** Ads are never spherical, so they have no such module. */
+  /** Returns null for ads, which are never spherical. */
   protected getSphericalModule(): WebglModule | null {
     return this.playerType === PlayerTypes.Ad ? null : this.application.modules.slots.webgl;
   }
@@ -446,14 +453,14 @@ export class PublicApiMethods extends Disposable {
     return this.application.modules.slots.ad?.getAdState() ?? -1;
   }
 
-  /** Whether the page's own video failed in a way that another player may not. */
+  /** Whether the page's own video failed with an error that another player may not have. */
   isNotServable(videoId: string): boolean {
     const { launchConfig, players } = this.application;
     const { errorInfo } = players.mainPlayer.states.state;
     return videoId === launchConfig.args.video_id && UNPLAYABLE_HERE.includes(errorInfo?.errorCode ?? '');
   }
 
-  /** Returns a configuration with which another player can continue where this one is. */
+  /** Returns a configuration with which another player can continue the video at the current position. */
   getUpdatedConfigurationData(): PlayerLaunchConfig {
     const { launchConfig, players } = this.application;
     const config = launchConfig.clone();
@@ -461,7 +468,7 @@ export class PublicApiMethods extends Disposable {
     return config;
   }
 
-  /** Called when the viewer leaves the page. */
+  /** Sends the last statistics when the viewer leaves the page. */
   sendAbandonmentPing(): void {
     const { players, visibility } = this.application;
     visibility.isPageLeft = true;
@@ -471,7 +478,7 @@ export class PublicApiMethods extends Disposable {
       player.finishStatsReporter();
       player.progress.cancelProgressCheck();
     }
-    // Reset at once, because a page may call this method and stay.
+    // Resets the flag at once, because a page may call this method although the viewer stays.
     visibility.isPageLeft = false;
   }
 

@@ -8,10 +8,10 @@ import { PublicApiMethods } from './public-api-methods';
 
 // biome-ignore lint/suspicious/noExplicitAny: other windows call the methods by name with whatever they like.
 export type ApiMethod = (...args: any[]) => unknown;
-/** A function, or the dotted name of one that the page defines. */
+/** A function, or the name of a global function of the page, such as "player.onReady". */
 export type ApiListener = ApiMethod | string;
 
-/** The API's methods by name. They are bound to the API object, so that they also work as plain functions. */
+/** The API's methods by name. Each is bound to the API object, so that pages can also call it as a plain function. */
 type MethodTables = Readonly<Record<'external' | 'internal' | 'all', Map<string, ApiMethod>>>;
 
 /** The API object for host pages and other windows, which call its methods by name and listen to events. */
@@ -20,12 +20,17 @@ export class PublicPlayerApi extends PublicApiMethods {
   private readonly loggedNames = new Set<string>();
   private exposingElement: Record<string, unknown> | null = null;
   private plainObject: Record<string, ApiMethod> | null = null;
-  /** Subscribers for listeners that were given as the name of a page function. */
+  /**
+   * For listeners that were given as the name of a page function: the function that is subscribed instead, by this
+   * name.
+   */
   private readonly namedListeners = new Map<string, ApiMethod>();
-  /** Subscribers for listeners of the plain object, by event and listener. */
+  /** For listeners of the plain object: the function that is subscribed instead, by event and listener. */
   private readonly plainListeners = new Map<string, Map<ApiListener, ApiMethod>>();
 
-  /** Created when a method is first called by name, which the player's own parts never do. */
+  /**
+   * The methods by name. This table is created on first use, because the player's own parts never call methods by name.
+   */
   private get methods(): MethodTables {
     if (!this.methodTables) {
       this.methodTables = { external: new Map(), internal: new Map(), all: new Map() };
@@ -61,7 +66,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     return Array.from(this.methods.all.keys());
   }
 
-  /** Adds the methods to the player's element, where the embed page calls them. */
+  /** Adds the methods to the player's element, on which pages call them. */
   exposeOnElement(element: HTMLElement): void {
     const properties = element as unknown as Record<string, unknown>;
     this.exposingElement = properties;
@@ -70,7 +75,10 @@ export class PublicPlayerApi extends PublicApiMethods {
     });
   }
 
-  /** Runs a method that a window of `origin` has called by name, and returns the result. */
+  /**
+   * Calls the method for another window, and returns the result. Throws if the method isn't open to windows of this
+   * origin.
+   */
   handleExternalCall(name: string, args: unknown[], origin?: string | null): unknown {
     const openMethod = this.methods.external.get(name);
     const method = openMethod ?? this.methods.internal.get(name);
@@ -83,7 +91,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     return method(...args);
   }
 
-  /** Logs each method name only once. */
+  /** Logs that a page called this method, but only the first time. */
   private logApiCall(methodName: string, origin?: string | null): void {
     const { apiLoggingSampled, loaderUrl, playerStyle } = this.application.config;
     if (!apiLoggingSampled || this.loggedNames.has(methodName)) return;
@@ -119,7 +127,10 @@ export class PublicPlayerApi extends PublicApiMethods {
     this.application.events.publicChannel.unsubscribe(event, this.getSubscriber(listener));
   }
 
-  /** Returns the same subscriber each time for the same name, so that it can be unsubscribed. */
+  /**
+   * Returns the function to subscribe for this listener. For the same name it is always the same function, so that it
+   * can be unsubscribed.
+   */
   private getSubscriber(listener: ApiListener): ApiMethod {
     if (typeof listener !== 'string') return listener;
     let subscriber = this.namedListeners.get(listener);
@@ -138,7 +149,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     this.application.events.raiseInternalEvent(name, ...args);
   }
 
-  /** Logs an event, mostly through the embed page, which has the event log. */
+  /** Logs an event. Usually asks the embed page to do so, which has the event log. */
   logToGel(payloadName: string, payload: Record<string, unknown>): void {
     const { experiments } = this.application.config;
     if (experiments.isEnabled('web_player_gel_logging_killswitch')) return;
@@ -149,8 +160,8 @@ export class PublicPlayerApi extends PublicApiMethods {
   // The plain object
 
   /**
-   * Returns the methods as a plain object, for scripts that don't know this class. Listeners that are added there get
-   * event records.
+   * Returns the methods as a plain object, for scripts that don't know this class. Listeners that are added through
+   * this object get one argument: `{ target, data }`.
    */
   getPlayerApiObject(): Record<string, ApiMethod> {
     return (this.plainObject ??= this.createPlainObject());
@@ -169,7 +180,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     return plainObject;
   }
 
-  /** Ignores a listener that has already been added for this event. */
+  /** Adds a listener for the plain object. Does nothing if the same listener has already been added for this event. */
   private addPlainListener(event: string, listener: ApiListener): void {
     const listeners = this.plainListeners.get(event) ?? new Map<ApiListener, ApiMethod>();
     this.plainListeners.set(event, listeners);
@@ -189,7 +200,8 @@ export class PublicPlayerApi extends PublicApiMethods {
   protected override releaseResources(): void {
     const element = this.exposingElement;
     this.exposingElement = null;
-    // Deleting the methods brings back the element's own ones of the same name, such as `addEventListener`.
+    // Deletes the methods from the player's element. This brings back its native ones of the same name, such as
+    // `addEventListener`.
     if (element) for (const name of this.getInternalApiInterface()) delete element[name];
     this.namedListeners.clear();
     this.plainListeners.clear();
@@ -197,7 +209,10 @@ export class PublicPlayerApi extends PublicApiMethods {
   }
 }
 
-/** Page functions are looked up at each call, as they may appear and vanish at any time. */
+/**
+ * Calls the listener. A function given by name is looked up at each call, because the page may define or delete it at
+ * any time.
+ */
 function callListener(listener: ApiListener, args: unknown[]): void {
   const callback = typeof listener === 'string' ? getPageGlobal(listener) : listener;
   if (typeof callback === 'function') callback.apply(pageWindow, args);

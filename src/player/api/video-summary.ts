@@ -1,7 +1,7 @@
 import { isHdrVideo, type VideoInfo } from '../../media/media-format';
 import type { VideoPlayer } from '../video/video-player';
 
-/** Frames per second above which a video counts as smooth. */
+/** A video with more frames per second than this counts as smooth ("hfr"). */
 const HIGH_FRAME_RATE = 32;
 
 /** Returns what a host page may know about the player's video. */

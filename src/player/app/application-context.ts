@@ -31,10 +31,10 @@ import type { ViewMilestones } from './view-milestones';
 import type { Volume } from './volume';
 
 // The application creates each of its parts with itself as the only argument. A part's constructor may read the
-// application's plain fields (`config`, `events` ...), but no other part, which may not exist yet.
+// application's plain fields (`config`, `events` ...), but no other part, because it may not exist yet.
 
 export interface VolumeState {
-  /** 0 to 100. */
+  /** From 0 to 100. */
   volume: number;
   muted: boolean;
 }
@@ -44,10 +44,10 @@ export interface Rect extends Size {
   top: number;
 }
 
-/** Raw player variables of a load or cue call. */
+/** The arguments of a call that loads or cues a video, as the page gave them. */
 export type PlayerVars = Record<string, unknown>;
 
-/** A playlist as the host page describes it. */
+/** The host page's description of a playlist. */
 export interface PlaylistUpdate extends PlaylistResponse {
   list?: unknown;
   index?: number;
@@ -59,7 +59,7 @@ export type PlayerEventHandlers = {
   readonly [Topic in keyof VideoPlayerEvents]?: (...args: VideoPlayerEvents[Topic]) => void;
 };
 
-/** The overlay with technical facts about the playback. */
+/** The overlay that shows technical facts about the playback. */
 export interface StatsPanel extends Disposable {
   readonly element: HTMLElement;
   readonly visible: boolean;
@@ -70,7 +70,7 @@ export interface StatsPanel extends Disposable {
   stop(): void;
 }
 
-/** The application as its parts, its API, the view and the modules use it. */
+/** The application, as its parts, its API, the view and the modules see it. */
 export interface ApplicationContext extends Disposable {
   readonly launchConfig: PlayerLaunchConfig;
   readonly config: PlayerConfig;
@@ -78,15 +78,18 @@ export interface ApplicationContext extends Disposable {
   readonly csiTimer: PlayerCsiTimer;
   readonly events: PlayerEvents;
   readonly rootView: PlayerRootElement;
-  /** Null, unless the player is embedded and an experiment asks for it. */
+  /** Null unless the player is embedded in another page and an experiment asks for this observer. */
   readonly embedVisibility: EmbedVisibilityObserver | null;
   readonly visualElements: VisualElementLogger;
   /** The API object whose methods host pages call on the root element. */
   readonly hostApi: { logToGel(payloadName: string, payload: Record<string, unknown>): void };
   readonly modules: PlayerModules;
-  /** Updates the player's size shortly after the media's metadata has loaded. */
+  /**
+   * Updates the player's size shortly after the media's metadata has loaded, because it may change the picture's
+   * proportions.
+   */
   readonly layoutTimer: OneShotTimer;
-  /** The API sets this flag and the next one together. */
+  /** Whether the page shows the wide player. Pages set this flag together with `sizeButtonEnabled`. */
   widescreen: boolean;
   sizeButtonEnabled: boolean;
 
@@ -106,9 +109,9 @@ export interface ApplicationContext extends Disposable {
   readonly volume: Volume;
   readonly fullscreen: Fullscreen;
   readonly cueEvents: CueRangeEvents;
-  /** What the application and its modules add to the playback statistics of every player. */
+  /** Returns what the application and its modules add to the playback statistics of every player. */
   readonly getPlaybackStatsArgs: () => PlaybackStatsOptions;
-  /** One of `VisibilityState`. */
+  /** Returns one of the values of `VisibilityState`. */
   getVisibilityState(): number;
   allowsSeeking(): boolean;
 }

@@ -11,7 +11,8 @@ const API_CUED = 5;
 /** Holds the application's state, and reports the player's state to the host as a public number. */
 export class ApplicationState {
   appState = AppStates.Loading;
-  // Ads have a last state of their own, so that a switch between ad and video doesn't report the same number again.
+  // The last states that were reported to the host. Ads have their own, so that a switch between ad and video doesn't
+  // report the same state twice.
   private lastMainState = API_UNSTARTED;
   private lastAdState = API_UNSTARTED;
 
@@ -21,7 +22,8 @@ export class ApplicationState {
     if (state === this.appState) return;
     this.appState = state;
     if (state === AppStates.Cued) this.reportInTurn(API_UNSTARTED, API_CUED);
-    // While "cued" was reported, the host may have started the video: then the state has changed already.
+    // The host's listener for "cued" may have started the video, which changes the state: then this event would be
+    // outdated.
     if (state === this.appState) this.application.events.raiseInternalEvent('appstatechange', state);
   }
 
@@ -32,8 +34,8 @@ export class ApplicationState {
   }
 
   /**
-   * Reports these states after all earlier changes of the main player, and before any change that the host's listeners
-   * cause.
+   * Reports these states to the host. They come after all earlier changes of the main player, and before any change
+   * that the host's listeners cause.
    */
   reportInTurn(...numbers: number[]): void {
     const { events, players } = this.application;
@@ -44,7 +46,7 @@ export class ApplicationState {
     );
   }
 
-  /** Reports a state to the host, unless it is the same as the last one. */
+  /** Reports a state to the host, unless it was also the last one reported. */
   reportApiState(state: number): void {
     const { events, players } = this.application;
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {
@@ -59,22 +61,27 @@ export class ApplicationState {
   }
 
   /**
-   * Reports the player's state to the host. A start that was reported as buffering stays so until media plays, or until
-   * the start is cancelled.
+   * Reports the player's state to the host. A start that was reported as buffering stays "buffering" until media plays,
+   * or until the start is cancelled.
    */
   reportPlayerState(state: PlayerState): void {
     const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying() && !state.isError();
     const type = this.application.players.presentingPlayer?.playerType;
     if (isStarting && this.getApiPlayerState(type) === API_BUFFERING) return;
-    // Hosts may open another video at the end, so the end is reported only after the ads there.
+    // The end is reported only after the ads that follow the video, because hosts may open another video as soon as
+    // they hear of the end.
     if (state.hasStateFlag(StateFlag.Ended) && this.application.modules.slots.ad?.isEndPending?.()) return;
     const apiState = state.toApiPlayerState();
-    // After a seek back from its end, the video is paused until the seek is done. The host sees this as buffering.
+    // After a seek back from its end, the video is paused until the seek is done. Reports this to the host as
+    // buffering.
     const isComingBack = apiState === API_PLAYING && state.hasStateFlag(StateFlag.Paused);
     this.reportApiState(isComingBack ? API_BUFFERING : apiState);
   }
 
-  /** Returns the state that was last reported to the host: the player's current one could contradict the events. */
+  /**
+   * Returns the state that was last reported to the host. The player's real state may already be another, and would
+   * contradict the events.
+   */
   getApiPlayerState(type?: PlayerType): number {
     const { modules, players } = this.application;
     if (players.computePresentingPlayerType() === PlayerTypes.Remote) {

@@ -70,7 +70,10 @@ test('the page learns why a player could not be made', () => {
   expect(errors).toHaveLength(1);
 });
 
-/** Returns the page's running timers and the listeners of its window and document. The set stays up to date. */
+/**
+ * Returns the page's running timers and the listeners of its window and document. The set is updated whenever one is
+ * added or removed.
+ */
 function watchPage(): Set<unknown> {
   const open = new Set<unknown>();
   const watch = (
@@ -102,7 +105,7 @@ function watchPage(): Set<unknown> {
 test('a disposed player leaves no listener, timer or media element behind', () => {
   const open = watchPage();
   create().dispose();
-  // The first player of a page starts a few things that all players share, and that stay.
+  // Ignores what the first player of a page starts for all later ones, because this stays.
   open.clear();
   const application = create();
   expect(open.size).toBeGreaterThan(0);

@@ -46,10 +46,12 @@ import { VideoLoading } from './video-loading';
 import { ViewMilestones } from './view-milestones';
 import { Volume } from './volume';
 
-/** Milliseconds from the media's metadata, which may change the picture's size, to the new layout. */
+/**
+ * Milliseconds between the loading of the media's metadata, which may change the picture's size, and the new layout.
+ */
 const LAYOUT_DELAY = 16;
 
-/** One player in the page. Creates, connects and releases the parts that do the work. */
+/** One player in the page. Creates and connects the parts that do the work, and releases them at the end. */
 export class Application extends Disposable implements ApplicationContext {
   readonly config = this.registerDisposable(new PlayerConfig(this.launchConfig.args));
   sizeButtonEnabled = parseBoolArg(this.config.isDetailPage(), this.config.args.enablesizebutton);
@@ -77,10 +79,10 @@ export class Application extends Disposable implements ApplicationContext {
   readonly cueEvents = new CueRangeEvents(this);
   private readonly initialVideo = new InitialVideo(this);
 
-  /** The API of the player that presents at the moment. The modules use it, too. */
+  /** An API object that always stands for the player that is shown at the moment. The modules get this object. */
   private readonly presentingApi = this.registerDisposable(new PlayerModuleApi(this));
   private readonly mainApi = this.registerDisposable(new PlayerModuleApi(this, PlayerTypes.Main));
-  /** Trusted pages get an API with more methods. */
+  /** The API for the host page. Trusted pages get one with more methods. */
   readonly hostApi: PublicPlayerApi = this.registerDisposable(
     new (this.config.isTrustedEmbedder ? PlayerApi : PublicPlayerApi)(this, PlayerTypes.Main),
   );
@@ -99,7 +101,7 @@ export class Application extends Disposable implements ApplicationContext {
     this.listenToPlayerEvents();
   }
 
-  /** Inserts the player into the page, and opens the video that the page's arguments name. */
+  /** Inserts the player into the page, and opens the video that is named in the page's configuration. */
   start(container: HTMLElement): void {
     this.applyPageWideSettings();
     container.appendChild(this.rootView.element);

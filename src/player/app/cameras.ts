@@ -6,18 +6,18 @@ import type { ApplicationContext } from './application-context';
 export const isOtherCamera = (type?: PlayerType) => type === PlayerTypes.Camera;
 
 /**
- * Switches between cameras that show the same moment. Each camera is a video of its own: the first one plays in the
- * main player, any other in a second player.
+ * Switches between cameras that film the same event. Each camera is a separate video: the first one plays in the main
+ * player, any other in a second player.
  */
 export class Cameras {
   constructor(private readonly application: ApplicationContext) {}
 
-  /** Type of the player with the video that is watched: the main one, unless another camera shows. */
+  /** Type of the player that the viewer watches: the main player, unless another camera is shown. */
   get playerType(): PlayerType {
     return isOtherCamera(this.application.players.presentingPlayer?.playerType) ? PlayerTypes.Camera : PlayerTypes.Main;
   }
 
-  /** Continues at the same time with the camera at `index` in the video's list. */
+  /** Shows another camera at the same time of the event. `index` is the camera's place in the video's list. */
   switchToCamera(index: number): void {
     const { commands, loading, players } = this.application;
     const { multifeedMetadataList: feeds, videoId } = players.getVideoData();
@@ -39,9 +39,9 @@ export class Cameras {
     const vars = {
       video_id: id,
       title: mainVideo.title,
-      // The argument `start` would mark the video as a clip that begins there.
+      // Not named `start`, because that argument would mark the video as a clip that begins there.
       startSeconds: time,
-      // The service sends the list of cameras only with the main video.
+      // Copies the list of cameras from the main video, because the service doesn't send it with the others.
       multifeed_metadata_list: feeds.map(buildQueryString).join(),
     };
     loading.loadVideoFromVars(vars, PlayerTypes.Camera, true);
@@ -51,7 +51,7 @@ export class Cameras {
     this.application.players.getPlayerByType(PlayerTypes.Camera)?.setRate(rate);
   }
 
-  /** Ends the other cameras, which belong to the last video. */
+  /** Shows the main player again and removes the second one, because a new video may have no other cameras. */
   returnToMainPlayer(): void {
     const { players } = this.application;
     players.presentPlayer(players.mainPlayer);

@@ -6,16 +6,16 @@ import { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { Application } from './application';
 
 interface PlayerPlace {
-  /** Id of the container, if the page gave one. */
+  /** Id of the container. Null if the page gave the element itself. */
   readonly id: string | null;
   readonly element: HTMLElement | null;
   readonly application: DisposableLike;
 }
 
-/** The page's players with their containers. */
+/** All players of the page, with their containers. */
 const getPlaces = () => adoptPageGlobal<Set<PlayerPlace>>('zv.player.applications_', () => new Set());
 
-/** Creates a player in the container, and disposes one that is there already. */
+/** Creates a player in the container. If the container has a player already, disposes that one. */
 export function createApplication(
   container: HTMLElement | string,
   config: Partial<PlayerLaunchConfig> = {},
@@ -28,7 +28,7 @@ export function createApplication(
     return startApplication(id, element, new PlayerLaunchConfig(config));
   } catch (error) {
     logError(error);
-    // A text is thrown, because pages that call this function show it to their developers.
+    // Throws the error as text, because pages that call this function show the text to their developers.
     throw (error as Error).stack;
   }
 }

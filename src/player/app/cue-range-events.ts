@@ -5,14 +5,17 @@ import type { ApplicationContext } from './application-context';
 
 const CHAPTER_MARKERS = 'appchaptermarker';
 
-/** TV clients draw the markers of cue ranges themselves, so they get these events, too. */
+/**
+ * The events that report cue ranges to the host page. TV clients need them, because they draw the ranges' markers
+ * themselves.
+ */
 const apiEventNames = {
   cuerangemarkersupdated: 'onCueRangeMarkersUpdated',
   cuerangesadded: 'onCueRangesAdded',
   cuerangesremoved: 'onCueRangesRemoved',
 } as const;
 
-/** A chapter as the service describes it. Any field may be missing. */
+/** A chapter, as the service describes it. Any field may be missing. */
 interface ChapterMarker {
   playerChapterMarkerRenderer?: {
     startTimeMs?: number | string;
@@ -27,7 +30,7 @@ interface ChapterMarker {
 export class CueRangeEvents {
   constructor(private readonly application: ApplicationContext) {}
 
-  /** Marks the video's chapters on the progress bar, in place of older marks. */
+  /** Marks the video's chapters on the progress bar. Removes the marks of earlier chapters. */
   addChapterMarkers(): void {
     const { config, players } = this.application;
     this.removeChapterMarkers();
@@ -45,7 +48,7 @@ export class CueRangeEvents {
     if (ranges.length) this.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
-  /** `start` and `end` are in seconds. */
+  /** Adds a cue range for the host page. `start` and `end` are in seconds. */
   addApiCueRange(id: string, start: number, end: number, color?: number, type?: string): true {
     const options = { ...chooseMarker(color, type), id, namespace: 'appapi' };
     this.addCueRangesToPlayer([new CueRange(start * 1000, end * 1000, options)], PlayerTypes.Main);

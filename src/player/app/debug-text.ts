@@ -5,7 +5,7 @@ import { getPlaybackQuality } from './playback-quality';
 
 type DebugInfo = Record<string, unknown>;
 
-/** Facts about the viewer. They are left out, as viewers post this text in public. */
+/** Facts about the viewer. They are removed from the text, because viewers post it in public. */
 const PRIVATE_KEYS = ['uga', 'q'];
 
 /** Returns the player's technical data as JSON, for bug reports. */
@@ -32,7 +32,7 @@ export function buildDebugText(application: ApplicationContext, detailed = false
   return JSON.stringify(info, null, 2);
 }
 
-/** Returns properties of the element that can make a playing video invisible. */
+/** Returns properties of the element that can explain why a playing video isn't visible. */
 function describePlacement(element: MediaElement): DebugInfo {
   const { width, height } = element.getElementSize();
   const info: DebugInfo = { op: element.getStyle('opacity'), dis: element.getStyle('display') };

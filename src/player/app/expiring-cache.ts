@@ -5,15 +5,16 @@ import { MAX_TIMER_DELAY, OneShotTimer } from '../../base/timing/timers';
 interface Entry<Value> {
   readonly key: string;
   readonly value: Value;
-  /** Infinity for entries without a lifetime. */
+  /** When the entry expires, in milliseconds. Infinity if it has no lifetime. */
   readonly expire: number;
 }
 
 /**
- * Keeps the latest values, each for its lifetime. Calls `onEvict` with a value that leaves, so that it can be released.
+ * Keeps the latest values, each for its lifetime. Calls `onEvict` with every value that is dropped, so that it can be
+ * released.
  */
 export class ExpiringCache<Value> extends Disposable {
-  /** Oldest first. */
+  /** The oldest entry comes first. */
   private entries: Entry<Value>[] = [];
   private readonly expiryTimer = this.registerDisposable(new OneShotTimer(() => this.onExpiry()));
 
@@ -30,7 +31,7 @@ export class ExpiringCache<Value> extends Disposable {
     return entry ? entry.value : null;
   }
 
-  /** `lifetime` is in seconds. Without one the value stays until newer ones push it out. */
+  /** Adds a value for `lifetime` seconds. Without a lifetime, the value stays until newer ones push it out. */
   set(key: string | number, value: Value, lifetime?: number): void {
     this.remove(key, true);
     this.evictExpired();
@@ -39,7 +40,7 @@ export class ExpiringCache<Value> extends Disposable {
     this.scheduleCacheExpiry();
   }
 
-  /** Calls `onEvict` with the value only if `notify` is set. */
+  /** Removes the value. Calls `onEvict` with it only if `notify` is set. */
   remove(key: string | number, notify = false): void {
     const index = this.entries.findIndex((entry) => entry.key === String(key));
     if (index < 0) return;

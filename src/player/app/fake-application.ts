@@ -32,7 +32,10 @@ import { VideoLoading } from './video-loading';
 import { ViewMilestones } from './view-milestones';
 import { Volume } from './volume';
 
-/** An application for tests: real players and parts, without view, modules and API. No video ever finishes loading. */
+/**
+ * An application for tests. The players and their parts are real, the view, the modules and the API aren't. No video
+ * ever finishes loading.
+ */
 export class FakeApplication extends Disposable implements ApplicationContext {
   readonly launchConfig = new PlayerLaunchConfig({ args: this.args });
   readonly config = this.registerDisposable(new PlayerConfig(this.args));
@@ -107,7 +110,7 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly cueEvents = new CueRangeEvents(this);
   readonly getPlaybackStatsArgs = () => getPlaybackStatsArgs(this);
 
-  /** All events so far, each with its arguments. Events for the host are among them. */
+  /** All events so far, each with its arguments. Events for the host page are included. */
   readonly raised: [name: string, ...args: unknown[]][] = [];
 
   constructor(private readonly args: PlayerArgs = {}) {
@@ -131,12 +134,12 @@ export class FakeApplication extends Disposable implements ApplicationContext {
     return true;
   }
 
-  /** Raises an event. Arguments that the test doesn't need may be missing. */
+  /** Raises an event. Arguments that the test doesn't need may be left out. */
   raise(event: PlayerEvent, ...args: unknown[]): void {
     this.events.internalChannel.publish(event, ...(args as PlayerEventMap[PlayerEvent]));
   }
 
-  /** Returns the arguments of all events with this name since the last call, and forgets these events. */
+  /** Returns the arguments of all events with this name since the last such call, and forgets these events. */
   takeRaised(name: string): unknown[][] {
     const found = this.raised.filter(([raisedName]) => raisedName === name);
     for (const event of found) this.raised.splice(this.raised.indexOf(event), 1);

@@ -12,7 +12,10 @@ const REQUESTS = ['requestFullscreen', 'webkitRequestFullscreen', 'mozRequestFul
 
 type Orientation = 'portrait' | 'landscape';
 
-/** `screen.orientation`, for which TypeScript's own type has no `lock`. Some browsers lack it, too. */
+/**
+ * The type of `screen.orientation`, with the method `lock` that TypeScript's own type lacks. Some browsers don't have
+ * this method.
+ */
 interface LockableOrientation {
   readonly type: string;
   lock?(orientation: Orientation): Promise<void> | undefined;
@@ -36,7 +39,7 @@ export class Fullscreen {
     return this.application.visibility.isFullscreen();
   }
 
-  /** If the browser offers no fullscreen, the host page gets an event instead. */
+  /** Enters or leaves fullscreen. If the browser doesn't offer fullscreen, sends the host page an event instead. */
   toggle(): void {
     const { events, rootView } = this.application;
     const isFullscreen = this.isFullscreen();
@@ -76,7 +79,7 @@ export class Fullscreen {
     return listId ? { ...change, listId } : change;
   }
 
-  /** Called when the document has another fullscreen element, or none any more. */
+  /** Called when another element of the document begins to fill the screen, or none does any more. */
   onFullscreenChange(): void {
     this.followDocument();
     const element = getFullscreenElement();
@@ -88,8 +91,8 @@ export class Fullscreen {
   }
 
   /**
-   * Returns the element of this player that fills the screen, or null. After the browser's own fullscreen button, that
-   * is the media element.
+   * Returns the element of this player that fills the screen, or null. This is the media element if the viewer has used
+   * the browser's own fullscreen button.
    */
   private findOwnElement(): Element | null {
     const { config, elements, rootView } = this.application;
@@ -107,7 +110,10 @@ export class Fullscreen {
     }
   }
 
-  /** Players choose their formats by the size of the picture. The controls follow the size of the player. */
+  /**
+   * Called when the player's size or the picture's place may have changed. Players then choose their formats by the
+   * picture's size, and the controls adapt to the player's size.
+   */
   onContentResize(size: Size): void {
     const { events, rootView } = this.application;
     const content = rootView.computeVideoContentRect();
@@ -145,7 +151,7 @@ export class Fullscreen {
     const current = screen.type.startsWith('portrait') ? 'portrait' : 'landscape';
     const wanted = chooseOrientation(this.application.rootView.getVideoAspectRatio()) ?? current;
     if (this.isOrientationLocked && wanted === current) return;
-    // If the browser refuses the lock, the screen still turns with the device.
+    // Ignores a refusal by the browser: the screen then still turns with the device.
     screen.lock!(wanted)?.catch(() => {});
     this.isOrientationLocked = true;
   }

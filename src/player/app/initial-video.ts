@@ -27,7 +27,7 @@ export class InitialVideo {
   followInitialPlaylist(): void {
     const { config, launchConfig, players, playlists } = this.application;
     if (!hasPlaylistArgs(launchConfig.args)) return;
-    // Watch pages have the list already, so the player doesn't fetch it.
+    // Watch pages have loaded the list already, so the player doesn't fetch it.
     const isListOnPage = config.isWatchPagePlayer() && !playlists.externalList;
     playlists.replacePlaylist(isListOnPage ? { ...launchConfig.args, fetch: 0 } : launchConfig.args);
     if (isListOnPage) playlists.syncExternalPlaylist();
@@ -39,7 +39,7 @@ export class InitialVideo {
     }
   }
 
-  /** Plays the video at once, or waits until somebody plays it. */
+  /** Plays the video at once, or only prepares ("cues") it, so that somebody can play it later. */
   startOrCue(): void {
     const { config, loading, players, states } = this.application;
     const { mainPlayer } = players;

@@ -7,7 +7,7 @@ import { getVideoTagPool } from '../../media/element/video-tag-pool';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext } from './application-context';
 
-/** Owns the application's only media element, and lends it to the player that presents. */
+/** Creates the application's only media element, and gives it to the player that is to be shown. */
 export class MediaElementOwner {
   mediaElement: MediaElement | null = null;
 
@@ -26,7 +26,9 @@ export class MediaElementOwner {
     this.tryStep('activate', () => element.setSource(null));
   }
 
-  /** Shows an error if the step throws, as the simplest calls do on broken platforms. */
+  /**
+   * Runs the step. If it throws, shows an error and returns false: on broken platforms even the simplest calls throw.
+   */
   private tryStep(name: string, step: () => void): boolean {
     try {
       step();
@@ -50,8 +52,8 @@ export class MediaElementOwner {
   }
 
   /**
-   * Takes over a speed that was set on the element itself, as by the browser's controls. Speeds that the player doesn't
-   * offer are ignored.
+   * Takes over a speed that was set on the element itself, for example by the browser's controls. Ignores speeds that
+   * the player doesn't offer.
    */
   private adoptSpeed(element: MediaElement): void {
     const { commands, players } = this.application;

@@ -5,8 +5,8 @@ const CORE_SCRIPT = 'base.js';
 const PLAYER_FRAME = /\(([^()]*\/(?:debug-)?player-[^()]*):\d+:\d+\)/;
 
 /**
- * Returns the folder of the core script, where the modules' scripts are, too. Empty if the core script has another
- * name: then there are no modules to fetch.
+ * Returns the address of the folder that contains the core script and the modules' scripts. Returns "" if the core
+ * script doesn't have its usual name, because there are no modules to fetch then.
  */
 export function getModuleBaseUrl(scriptUrl: string, protocol: string): string {
   const [path] = scriptUrl.split(/[?#]/);
@@ -14,7 +14,10 @@ export function getModuleBaseUrl(scriptUrl: string, protocol: string): string {
   return url.endsWith(`/${CORE_SCRIPT}`) ? url.slice(0, -CORE_SCRIPT.length) : '';
 }
 
-/** Logs a warning if the modules come from another release than the running core, which they may not fit. */
+/**
+ * Logs a warning if the modules come from another release than the running core script, because they may not fit
+ * together.
+ */
 export function checkModuleBaseUrl(baseUrl: string, stack = new Error().stack ?? ''): void {
   if (stack.includes(baseUrl)) return;
   const runningUrl = PLAYER_FRAME.exec(stack)?.[1];

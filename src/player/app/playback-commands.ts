@@ -12,12 +12,15 @@ const NORMAL_RATE_ONLY: readonly number[] = [1];
 
 /** Play, pause, seek and the other commands that the API, the controls and the modules give. */
 export class PlaybackCommands {
-  /** Null until the menus' script has loaded. */
+  /**
+   * The overlay with technical facts about the playback. Null until the menus' script has loaded, which contains the
+   * overlay.
+   */
   private statsPanel: StatsPanel | null = null;
   private isStatsPanelWanted = false;
   /**
-   * Whether the last seek was the host page's. If it only showed its target, a play command completes it. Viewers,
-   * however, may play while they still drag.
+   * Whether the host page made the last seek. If this seek only showed its target, a play command completes it. A
+   * viewer's seek isn't completed in this way, because viewers may press play while they still drag.
    */
   isHostSeek = false;
 
@@ -37,7 +40,7 @@ export class PlaybackCommands {
       if (this.statsPanel?.visible) this.statsPanel.start();
       const isEnded = state.hasStateFlag(StateFlag.Ended);
       if (isEnded) this.seekPlayer(0);
-      // The seek plays on by itself, unless the video was paused after its end.
+      // The seek starts playback by itself, unless the video was paused after its end.
       if (!isEnded || !state.hasStateFlag(StateFlag.Playing)) player.playback.playVideo();
     }
   }
@@ -45,17 +48,20 @@ export class PlaybackCommands {
   pausePlayback(type?: PlayerType): void {
     const player = this.application.players.getPlayerByType(type);
     if (!player) return;
-    // Without this, the video would start by itself when the network is back.
+    // Clears this flag, because it would make the video start by itself when the network is back.
     player.networkWait.isPlayWanted = false;
     player.playback.pauseVideo();
   }
 
-  /** Without `allowSeekAhead` the player only shows the target. With `delayMs`, playback goes there after that time. */
+  /**
+   * Seeks to this time. If `allowSeekAhead` is false, only shows the target. With `delayMs`, playback moves there after
+   * that many milliseconds.
+   */
   seekPlayer(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {
     const { loading, players, states } = this.application;
     if (!players.getPlayerByType(type)) return;
     if (states.appState === AppStates.Cued) loading.startInitialPlayback();
-    // The start may have replaced the player by one that was prepared for the video.
+    // Looks the player up again, because the start may have replaced it with one that was prepared for the video.
     const player = players.getPlayerByType(type);
     player?.live.place.leave();
     player?.seeking.seekTo(seconds, isSeekAheadAllowed(allowSeekAhead), delayMs);
@@ -76,7 +82,7 @@ export class PlaybackCommands {
     return this.application.config.supportsPlaybackRate ? PUBLIC_PLAYBACK_RATES : NORMAL_RATE_ONLY;
   }
 
-  /** Returns the nearest allowed rate in the direction of normal speed. */
+  /** Returns the allowed rate that is nearest to `rate`, in the direction of normal speed. */
   snapPlaybackRate(rate: number): number {
     const rates = this.getAvailablePlaybackRates();
     if (rate < 1) return rates.find((allowed) => allowed >= rate)!;
@@ -102,7 +108,7 @@ export class PlaybackCommands {
     events.raiseInternalEvent('loopchange', loop);
   }
 
-  /** 1: the next video waits for the viewer, 2: it starts by itself. */
+  /** Stores whether the next video starts by itself. `state` is one of `AutonavStates`. */
   storeAutonavState(state: number): void {
     const { events, players } = this.application;
     players.getMainVideoData().autonavState = state;
@@ -121,7 +127,7 @@ export class PlaybackCommands {
     if (show) this.application.players.presentingPlayer?.diagnostics.logQoeValue('sfn', '1', true);
   }
 
-  /** Shows or hides the statistics panel. Its script loads when somebody first wants to see it. */
+  /** Shows or hides the statistics panel. Loads its script when somebody first wants to see it. */
   updateStatsPanel(): void {
     const { modules } = this.application;
     if (this.isStatsPanelWanted) modules.loadMenus();
@@ -134,7 +140,7 @@ export class PlaybackCommands {
     if (remote?.loaded && panel.visible !== wasVisible) remote.sendStatsDebugCommand();
   }
 
-  /** The statistics panel stops updating itself until the next play command. */
+  /** Stops updating the statistics panel until the next play command. */
   stopVideoInfoRefresh(): void {
     this.statsPanel?.stop();
   }
@@ -144,7 +150,7 @@ export class PlaybackCommands {
     if (!menus) return null;
     const panel = this.application.registerDisposable(menus.createStatsPanel());
     this.application.rootView.insertIntoPlayerLayer(panel.element, Layer.Overlay);
-    // A new panel is visible, but doesn't update itself yet.
+    // A new panel is visible, but its values aren't updated: hides it until `show` is called.
     panel.hide();
     return panel;
   }

@@ -8,14 +8,20 @@ import type { PlayerStateChange } from '../state/player-state';
 import type { PlayerContext, PlayerType, VideoDataChangeReason } from '../video/player-context';
 import type { VolumeState } from './application-context';
 
-/** A cue range of a namespace was entered ("crn_") or left ("crx_"). */
+/**
+ * Events that are raised when playback enters ("crn_") or leaves ("crx_") a cue range. The rest of the name is the
+ * range's namespace.
+ */
 type CueRangeEvents = { [name in `crn_${string}` | `crx_${string}`]: [range: CueRange] };
 
 /**
  * Events for the player's own modules and controls. Trusted pages get a few of them, which `player-events.ts` lists.
  */
 type InternalEvents = {
-  /** Ads will play at this second, or after the video if it is -1. "discardadnotify" cancels this. */
+  /**
+   * Ads will play at this second of the video, or after the video if the number is -1. "discardadnotify" cancels this
+   * announcement.
+   */
   adnotify: [adBreakTime: number];
   discardadnotify: [];
   airplayactivechange: [];
@@ -30,7 +36,7 @@ type InternalEvents = {
   autonavvisibility: [];
   beginseeking: [];
   endseeking: [];
-  /** The end screen shows. This may be later than the end of the video. */
+  /** The end screen is now visible. This may be later than the end of the video. */
   endscreenshown: [];
   seekto: [seconds: number];
   /** The drawer with the cards has opened (1) or closed (0), or its cards have changed. */
@@ -39,7 +45,7 @@ type InternalEvents = {
   cardsteaserhide: [];
   /** The controls have loaded. */
   controlsready: [];
-  /** The controls failed to load, or take so long that nobody should wait for them. */
+  /** The controls failed to load, or take so long that nothing should wait for them any longer. */
   controlsmissing: [];
   /** The menus of the controls have loaded. */
   menusready: [];
@@ -52,7 +58,7 @@ type InternalEvents = {
   hostinterest: [name: string];
   initializingmode: [];
   internalAbandon: [];
-  /** The service has reported again whether a live video is on air. */
+  /** The service has sent the latest status of a live video, such as whether it is on air. */
   livestatedata: [status: PlayabilityStatus];
   liveviewshift: [data: unknown];
   loopchange: [loop: boolean];
@@ -82,7 +88,7 @@ type InternalEvents = {
   webglsettingschanged: [];
 };
 
-/** Events that the host page gets, too. */
+/** Events for the host page. The player's own modules and controls get them, too. */
 type ApiEvents = {
   CONNECTION_ISSUE: [];
   SHARE_CLICKED: [];

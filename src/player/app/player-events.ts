@@ -6,7 +6,10 @@ import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 /** Internal events that trusted pages get, too. */
 const SHARED_EVENTS: readonly string[] = ['videodatachange', 'audiotrackchanged', 'resize', 'cardstatechange'];
 
-/** A listener of these events may cause the next one. It is held back until all listeners have got the first. */
+/**
+ * Events that report a state. If a listener causes another event of the same name, this second event is held back until
+ * all listeners have got the first one.
+ */
 const STATE_EVENTS: readonly string[] = [
   'presentingplayerstatechange',
   'applicationplayerstatechange',
@@ -17,14 +20,17 @@ const STATE_EVENTS: readonly string[] = [
   'onVolumeChange',
 ];
 
-/** Raises player events. Events for the host reach its listeners first, then the modules. */
+/** Raises player events. Events for the host page reach the page's listeners first, then the modules. */
 export class PlayerEvents extends Disposable {
   /** Events for the host page ("on..." names). */
   readonly publicChannel = this.registerDisposable(new PubSub());
   /** All events, for the modules and the root view. */
   readonly internalChannel = this.registerDisposable(new PubSub<PlayerEventMap>());
 
-  /** The state events that are being raised, by name, each with the calls that raise it. */
+  /**
+   * The state events that listeners are getting at the moment, by name. Each has a list of functions that report it,
+   * one after the other.
+   */
   private readonly waiting = new Map<string, (() => void)[]>();
 
   constructor(private readonly config: PlayerConfig) {
@@ -46,8 +52,8 @@ export class PlayerEvents extends Disposable {
   }
 
   /**
-   * Runs `tell` at once or, if listeners are still getting a state of the player, after that. States that `tell`
-   * reports reach the listeners last.
+   * Runs `tell` at once. If listeners are just getting a state of the player, runs it after that instead, so that what
+   * `tell` reports reaches all of them last.
    */
   tellAmongStates(tell: () => void): void {
     this.tellInTurn('presentingplayerstatechange', tell);
@@ -66,7 +72,7 @@ export class PlayerEvents extends Disposable {
     const turns = [tell];
     this.waiting.set(name, turns);
     try {
-      // Listeners may add to this array while it is read.
+      // This loop also runs functions that are added meanwhile, because listeners may raise the same event again.
       for (const turn of turns) turn();
     } finally {
       this.waiting.delete(name);

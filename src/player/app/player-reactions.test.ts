@@ -70,7 +70,7 @@ test('the host hears a quality once for each video, whatever formats bring it', 
 test('after the ads at its end the host hears that the video has ended, and the list moves on', async () => {
   const { events, players, playlists } = start({ is_embed: '1', el: 'embedded' });
   playlists.replacePlaylist({ list: 'PLx', video: [{ video_id: 'a' }, { video_id: 'b' }], fetch: 0 });
-  // An ad break after the video has such a range.
+  // The ad module adds such a range if there are ads after the video.
   const { cueRanges } = players.mainPlayer;
   const range = new CueRange(AFTER_MEDIA_END, AFTER_MEDIA_END, { namespace: 'ad' });
   cueRanges.start();

@@ -18,14 +18,17 @@ function getPublicErrorNumber(errorCode: string): number {
   return publicErrorNumbers[errorCode] ?? OTHER_ERROR;
 }
 
-/** Milliseconds. If an error occurs in an older page, the page is asked to reload, to get a newer player. */
+/**
+ * Milliseconds (a week). If an error occurs in a page that was loaded longer ago, the page is asked to reload, to get a
+ * newer player.
+ */
 const MAX_PAGE_AGE = 604_800_000;
 
 const AD_TO_VIDEO = 'ad_to_video';
 
 /** Turns what the video players report into events for the host, the view and the modules. */
 export class PlayerReactions {
-  /** Handlers for events of the main player, also while another player presents. */
+  /** Handlers for events of the main player. They also run while another player is shown, such as an ad's. */
   readonly mainPlayerHandlers: PlayerEventHandlers = {
     internalvideodatachange: (reason) => {
       if (reason === 'newdata') this.application.loading.resetPerVideoState();
@@ -40,7 +43,7 @@ export class PlayerReactions {
     reloadrequired: () => this.application.loading.reloadVideo('network'),
   };
 
-  /** Handlers for events of the player that presents. */
+  /** Handlers for events of the player that is shown at the moment. */
   readonly presentingPlayerHandlers: PlayerEventHandlers = {
     airplayactivechange: () => this.publish('airplayactivechange'),
     airplayavailabilitychange: () => this.publish('airplayavailabilitychange'),
@@ -90,7 +93,7 @@ export class PlayerReactions {
     this.application.events.raiseApiEvent(name, ...args);
   }
 
-  /** Raises the event, unless a second screen plays: then that screen's state counts. */
+  /** Raises the event. Does nothing while a second screen plays, because only that screen's state counts then. */
   publishUnlessRemote<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, ...args);
   }
@@ -101,7 +104,7 @@ export class PlayerReactions {
     volume.applyVolumeToElement();
     const { state } = player.states;
     if (state.isEffectivelyPlaying()) commands.startPlayback();
-    // A video that was paused while it loaded still gets its media, to show the picture at its start.
+    // A video that was paused while it loaded still gets its media, so that the picture at its start is shown.
     else if (state.isPausedByViewer()) player.resources.ensureElementSource();
   }
 
@@ -126,8 +129,8 @@ export class PlayerReactions {
   }
 
   /**
-   * Reports the quality to the host if it is new for this video. The controls always get it, as other properties of the
-   * format may be new.
+   * Reports the quality to the host page if it is new for this video. The controls always get the event, because other
+   * properties of the format may have changed.
    */
   tellQuality(): void {
     const { players } = this.application;
@@ -148,14 +151,14 @@ export class PlayerReactions {
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
     if (state.errorInfo) this.reportError(state.errorInfo);
     else if (change.previous.isError() && state.isEffectivelyPlaying()) {
-      // Playback goes on after a network error. The host sees this as buffering.
+      // Playback goes on after a network error. Reports this to the host page as buffering.
       mainPlayer.states.whenTold(() => this.application.states.reportApiState(API_BUFFERING));
     }
     if (isReallyPlaying(state)) this.recordReturnFromAd();
     this.publish('applicationplayerstatechange', change);
   }
 
-  /** Whether a live video has run out of media at its head, because it plays faster than media comes. */
+  /** Whether a live video has played all media that exists so far, because it plays faster than new media comes. */
   private isLiveRateTooHigh(change: PlayerStateChange): boolean {
     const { mainPlayer } = this.application.players;
     return (
@@ -167,16 +170,19 @@ export class PlayerReactions {
     );
   }
 
-  /** Schedules what follows the video's end, also if another camera shows it. The end of an ad doesn't count. */
+  /** When the watched video ends, schedules what follows. Ignores the end of an ad. */
   private followEnd(change: PlayerStateChange): void {
     const player = this.application.players.presentingPlayer;
     if (player?.playerType === PlayerTypes.Ad || change.getStateFlagChange(StateFlag.Ended) <= 0) return;
     player?.states.whenTold(() => this.scheduleVideoEnd());
   }
 
-  /** If the video ended before the ads, its end is reported only now, and the next video may follow. */
+  /**
+   * Called when an ad has ended. If the video had ended before the ad, reports this end only now, and the next video
+   * may follow.
+   */
   onReturnFromAd(): void {
-    // The code that ends the ad must finish first.
+    // Waits until the code that ends the ad has finished.
     setGuardedTimeout(() => {
       const { players, states } = this.application;
       if (this.isOver()) states.reportPlayerState(players.mainPlayer.states.state);
@@ -185,8 +191,8 @@ export class PlayerReactions {
   }
 
   /**
-   * Waits for a later task, so that hosts in other windows, too, get the end first. They may open another video
-   * themselves.
+   * Decides in a later task what follows the video's end. Host pages in other windows then hear of the end first, and
+   * may open another video themselves.
    */
   private scheduleVideoEnd(): void {
     setGuardedTimeout(() => this.application.players.mainPlayer.states.tellAfter(() => this.onVideoEnd()), 0);
@@ -196,7 +202,10 @@ export class PlayerReactions {
     if (this.isOver()) this.moveOn();
   }
 
-  /** Whether the video and the ads at its end are over. False while a second screen plays, which moves on by itself. */
+  /**
+   * Whether the video and the ads after it are over. Returns false while a second screen plays, because that screen
+   * plays the next video itself.
+   */
   private isOver(): boolean {
     const { modules, players, states } = this.application;
     const player = players.presentingPlayer ?? players.mainPlayer;
@@ -205,7 +214,7 @@ export class PlayerReactions {
     return !states.isRemotePlaybackLoaded();
   }
 
-  /** Plays the next video of the list if the page leaves that to the player. Else leaves fullscreen. */
+  /** Plays the next video of the list. If there is none, or the host page opens it itself, leaves fullscreen. */
   moveOn(): void {
     const { config, elements, playlists } = this.application;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
@@ -216,7 +225,7 @@ export class PlayerReactions {
     }
   }
 
-  /** Stops the playback and reports the error. An ad that shows at the moment ends, too. */
+  /** Reports the error. Stops the playback first, including an ad that shows at the moment. */
   private reportError(error: PlayerErrorInfo): void {
     this.application.loading.abortPlayback(PlayerTypes.Main);
     this.tellHostOfError(error);

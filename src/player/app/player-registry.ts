@@ -10,11 +10,14 @@ import type { ApplicationContext, PlayerEventHandlers } from './application-cont
 
 type AnyHandler = (...args: unknown[]) => void;
 
-/** Holds one video player per type. The one that has the media element is the presenting player. */
+/**
+ * Holds the video players, one per type. Only one of them is shown: the "presenting" player, which has the media
+ * element.
+ */
 export class PlayerRegistry {
   /** Set by `createMainPlayer` while the application is built. */
   mainPlayer!: VideoPlayer;
-  /** Null only while another player takes over. */
+  /** Null only for the moment in which another player takes over. */
   presentingPlayer: VideoPlayer | null = null;
   /** All players except the main one. */
   private readonly extraPlayers = new Map<PlayerType, VideoPlayer>();
@@ -31,7 +34,7 @@ export class PlayerRegistry {
     subscribePlayerEvents(this.mainPlayer, reactions.mainPlayerHandlers);
   }
 
-  /** Creates a player without registering it. */
+  /** Creates a player, but doesn't add it to this registry. */
   createVideoPlayer(type: PlayerType): VideoPlayer {
     const { application } = this;
     const host: PlayerHost = {
@@ -53,7 +56,7 @@ export class PlayerRegistry {
     if (player !== this.mainPlayer) this.extraPlayers.set(player.playerType, player);
   }
 
-  /** Without a type (or with 0), returns the presenting player. */
+  /** Without a type (or with 0), returns the player that is shown at the moment. */
   getPlayerByType(type?: PlayerType): VideoPlayer | null {
     if (!type) return this.presentingPlayer;
     return type === PlayerTypes.Main ? this.mainPlayer : (this.extraPlayers.get(type) ?? null);
@@ -67,17 +70,17 @@ export class PlayerRegistry {
     return player;
   }
 
-  /** Disposes the player of this type. It must be neither the main player nor the presenting one. */
+  /** Disposes the player of this type. Must not be called for the main player, nor for the one that is shown. */
   removePlayer(type: PlayerType): void {
     this.extraPlayers.get(type)?.dispose();
     this.extraPlayers.delete(type);
   }
 
-  /** Puts `player` in the place of the player with the same type, which is disposed. */
+  /** Puts `player` in the place of the current player with the same type, and disposes the current one. */
   replacePlayer(player: VideoPlayer): void {
     const old = this.getPlayerByType(player.playerType);
     if (player.playerType === PlayerTypes.Main) this.replaceMainPlayer(player);
-    // The old player is disposed last: its cue ranges must still exist to be reported as removed.
+    // The old player is disposed last, because its cue ranges must still exist when they are reported as removed.
     if (this.presentingPlayer?.playerType === player.playerType) this.presentPlayer(player);
     else this.registerPlayer(player);
     old?.dispose();
@@ -107,12 +110,15 @@ export class PlayerRegistry {
     else this.presentPlayer(this.mainPlayer);
   }
 
-  /** Gives the media element to `player`. View, modules and host get this player's events from now on. */
+  /**
+   * Gives the media element to `player`. From now on the view, the modules and the host page get this player's events.
+   */
   presentPlayer(player: VideoPlayer): void {
     const previous = this.presentingPlayer;
     if (player === previous) return;
     const { elements, reactions } = this.application;
-    // The state is read before the element moves: without its element, the previous player changes to "suspended".
+    // Reads the state before the element is taken away, because this changes the previous player's state to
+    // "suspended".
     const previousState = previous?.states.state;
     if (previous) this.withdrawPlayer(previous);
     this.registerPlayer(player);
@@ -120,11 +126,13 @@ export class PlayerRegistry {
     elements.attachMediaElementToPlayer(player);
     subscribePlayerEvents(player, reactions.presentingPlayerHandlers);
 
-    // The order is the same as when a video loads. Listeners rely on it.
+    // Reports the new data, then the state, then the media. Listeners rely on this order, which is the same when a
+    // video loads.
     this.announceVideoData(player, 'newdata');
     const { videoData } = player;
     if (previousState) this.announceState(player, previousState, previous.playerType);
-    // A listener of the state may have opened another video, which has been announced already.
+    // A listener of the state may have opened another video. That video has been reported already, so nothing is left
+    // to do.
     if (player !== this.presentingPlayer || player.videoData !== videoData) return;
     this.announceMedia(player);
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
@@ -137,7 +145,7 @@ export class PlayerRegistry {
     this.clearPresentingPlayer();
   }
 
-  /** Reports how the state differs from that of the previous player, which was reported last. */
+  /** Reports the player's state if it differs from the previous player's, which was reported last. */
   private announceState(player: VideoPlayer, previousState: PlayerState, previousType: PlayerType): void {
     const { events, reactions, states } = this.application;
     const { state } = player.states;
@@ -145,14 +153,14 @@ export class PlayerRegistry {
       reactions.publishUnlessRemote('presentingplayerstatechange', new PlayerStateChange(state, previousState));
     }
     if (previousType !== PlayerTypes.Ad) return;
-    // During an ad the host gets no states of the video, so the current one is reported afterwards.
+    // The host page got no states of the video during the ad, so the current one is reported now.
     events.tellAmongStates(() => {
       if (player === this.presentingPlayer) states.reportPlayerState(player.states.state);
     });
     reactions.onReturnFromAd();
   }
 
-  /** Reports the data, the quality and the cue ranges that came while another player presented. */
+  /** Reports the data, the quality and the cue ranges that this player got while another one was shown. */
   private announceMedia(player: VideoPlayer): void {
     const { cueEvents, reactions } = this.application;
     if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
@@ -177,7 +185,7 @@ export class PlayerRegistry {
     this.presentingPlayer = null;
   }
 
-  /** Returns `PlayerTypes.Remote` while playback runs on a second screen. */
+  /** Returns the type of the player that is shown, or `PlayerTypes.Remote` while playback runs on a second screen. */
   computePresentingPlayerType(): PlayerType {
     const { states } = this.application;
     if (states.appState === AppStates.Loading) return PlayerTypes.Main;

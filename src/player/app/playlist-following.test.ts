@@ -139,7 +139,7 @@ test('the host hears when the list beside the first video has come, and when its
   const api = new PublicPlayerApi(application, 1);
   api.setShuffle(true);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
-  // Pages may react to the event with the same call.
+  // Pages may react to "onPlaylistUpdate" with another call of `setShuffle`.
   api.setShuffle(true);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(0);
 });

@@ -9,7 +9,7 @@ import type { ApplicationContext, PlayerVars, PlaylistUpdate } from './applicati
 
 const openingKeys = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'];
 
-/** Functions of watch pages, which keep the list beside the player. */
+/** Names of global functions of the service's watch pages, which show the list beside the player. */
 const GET_STATE = 'zv.www.watch.lists.getState';
 const NEXT = 'zv.www.watch.lists.next';
 const PREVIOUS = 'zv.www.watch.lists.prev';
@@ -20,20 +20,20 @@ type FindIndex = (playlist: Playlist) => number | false;
 /** Plays through a list of videos, and keeps it in step with the host page's list if there is one. */
 export class PlaylistFollowing {
   playlist: Playlist | null = null;
-  /** Whether the host page moves through the list, and not the player. */
+  /** Whether the host page, and not the player, decides which video of the list comes next. */
   externalList: boolean;
   /**
-   * Whether the list is cued when it has loaded, and not played. In an empty player, the last play, pause or stop
-   * command decides.
+   * Whether the list's video is only prepared ("cued") when the list has loaded, instead of played. As long as the
+   * player has no video, the last play, pause or stop command decides this.
    */
   cueOnly = true;
   /** Whether the host page opens the videos that viewers choose in the player. */
   readonly externalPlayVideo: boolean;
-  /** Whether the host page opens these videos even if the viewer chooses them in fullscreen. */
+  /** Whether the host page also opens the videos that viewers choose in fullscreen. */
   readonly unifiedFullscreenTransitions: boolean;
-  /** A function of the page that was needed before the page had defined it. */
+  /** Name of a page function that still has to be called, because the page hadn't defined it yet. */
   private pendingListCommand: string | null = null;
-  /** Runs as soon as the list has loaded. */
+  /** Called once, as soon as the list has loaded. */
   private pendingStart: (() => void) | null = null;
 
   constructor(private readonly application: ApplicationContext) {
@@ -44,18 +44,19 @@ export class PlaylistFollowing {
       this.externalPlayVideo && experiments.isEnabled('player_unified_fullscreen_transitions');
   }
 
-  /** Whether the player is in fullscreen and chooses the videos itself there, instead of the host page. */
+  /** Whether the player is in fullscreen and chooses the next video itself there, instead of the host page. */
   isFullscreenApart(): boolean {
     return this.application.fullscreen.isFullscreen() && !this.unifiedFullscreenTransitions;
   }
 
-  /** Whether the host page moves through the list at the moment, and not the player. */
+  /** Whether the host page, and not the player, decides at the moment which video of the list comes next. */
   isPlaylistOutside(): boolean {
     return this.externalList && !this.isFullscreenApart();
   }
 
   /**
-   * Whether the page around the player is a watch page that has the list and moves through it, without using events.
+   * Whether the player is on a watch page of the service that moves through the list itself. The player then calls the
+   * page's global functions instead of raising events.
    */
   private isListOnWatchPage(): boolean {
     return this.application.config.isWatchPagePlayer() && !this.externalList;
@@ -63,7 +64,7 @@ export class PlaylistFollowing {
 
   // Choosing the list
 
-  /** Replaces the list by the one that `vars` describe. Without `vars` there is no list any more. */
+  /** Replaces the list with the one that `vars` describe. Without `vars`, removes the list. */
   replacePlaylist(vars?: PlayerVars): void {
     this.playlist?.dispose();
     this.playlist = this.pendingStart = null;
@@ -72,7 +73,10 @@ export class PlaylistFollowing {
     this.playlist.subscribe('error', this.onPlaylistError, this);
   }
 
-  /** Replaces or removes the list, as the variables of a loaded video say. */
+  /**
+   * A video is loaded with these variables. Replaces the list with the one that they name, or removes it if they name
+   * none.
+   */
   followVars(vars: PlayerVars): void {
     if (hasPlaylistArgs(vars)) this.replacePlaylist(this.isListOnWatchPage() ? { ...vars, fetch: 0 } : vars);
     else if (this.playlist) this.replacePlaylist();
@@ -87,13 +91,14 @@ export class PlaylistFollowing {
       : { ...toListVars(argument), index, startSeconds, suggestedQuality };
     this.replacePlaylist(vars);
     this.waitForPlaylist();
-    // If the list's videos are known, one is opened at once: the host's next commands are meant for it.
+    // If the list's videos are known already, opens one at once, because the host page's next commands are meant for
+    // it.
     if (this.playlist?.loaded) this.runPendingStart();
   }
 
   /**
-   * Runs `start` once, when the list has loaded. By default this plays or cues the current video. The list may load
-   * again, with more about its videos, which must not restart the current one.
+   * Calls `start` when the list has loaded. By default, `start` plays or cues the list's current video. It is called
+   * only once: the list may load again, with more about its videos, which must not restart the current one.
    */
   waitForPlaylist(start: (() => void) | null = () => this.startPlaylist()): void {
     this.pendingStart = start;
@@ -103,7 +108,7 @@ export class PlaylistFollowing {
     });
   }
 
-  /** Reports the list when it has loaded. The current video doesn't wait for it. */
+  /** Reports the list to the host page as soon as it has loaded, without starting a video. */
   announcePlaylist(): void {
     this.waitForPlaylist(null);
   }
@@ -114,28 +119,34 @@ export class PlaylistFollowing {
     start?.();
   }
 
-  /** Returns whether the main player has no video yet and has to wait for its list, which then plays. */
+  /**
+   * Returns true if the main player has no video yet because its list is still loading. The list's video then plays as
+   * soon as it is known.
+   */
   holdStart(): boolean {
     const { pendingStart, playlist } = this;
-    // A list without an id and without videos never loads.
+    // A list without an id and without videos never loads, so this doesn't wait for it.
     const isComing = pendingStart && (playlist?.loaded || playlist?.listId);
     if (!isComing || this.application.players.getMainVideoData().hasVideoIdOrMedia()) return false;
     this.cueOnly = false;
     return true;
   }
 
-  /** Called when an empty player is paused or stopped: the list's video then doesn't start by itself. */
+  /**
+   * Called when the player is paused or stopped. If it has no video yet, this keeps the list's video from starting by
+   * itself.
+   */
   dropStart(): void {
     if (!this.application.players.getMainVideoData().hasVideoIdOrMedia()) this.cueOnly = true;
   }
 
-  /** `autoplay`: the page wants the video to start by itself. */
+  /** Plays or cues the list's current video. `autoplay` tells that the page wants the video to start by itself. */
   startPlaylist(autoplay = false): void {
     const { commands, loading, players } = this.application;
     const current = this.playlist?.getVideoDataAt(undefined, autoplay);
     const previous = players.getMainVideoData();
     const { startedByApi } = previous;
-    // A seek before the video was known has set its start.
+    // If somebody has sought before the video was known, the video starts at that time.
     if (current && previous.startSeconds && !previous.hasVideoIdOrMedia()) current.startSeconds = previous.startSeconds;
     if (current && !this.cueOnly) {
       if (loading.loadVideoIntoPlayer(current, PlayerTypes.Main) && startedByApi) commands.markScriptedPlayback(true);
@@ -145,18 +156,18 @@ export class PlaylistFollowing {
   }
 
   private onPlaylistError(): void {
-    // If the video ids are known, the list plays without the service's data about them.
+    // If the video ids are known, ignores the error: the list can play without the service's data about its videos.
     if (this.playlist?.loaded) return;
     const { commands, events, players } = this.application;
     this.replacePlaylist();
     events.raiseApiEvent('onPlaylistUpdate');
-    // If the list was to play, this command fails, which reports the error to the host.
+    // If the list should have played, this command fails for lack of a video, and so reports an error to the host page.
     if (!this.cueOnly && !players.getMainVideoData().hasVideoIdOrMedia()) commands.startPlayback(PlayerTypes.Main);
   }
 
   // Moving through the list
 
-  /** Whether the next video may start by itself. */
+  /** Whether a suggested video may start by itself after the current one. */
   isAutonavAllowed(): boolean {
     const { config, players } = this.application;
     const isRemote = players.computePresentingPlayerType() === PlayerTypes.Remote;
@@ -164,7 +175,7 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Whether a second screen plays and moves through the list itself. It knows only lists with an id that aren't
+   * Whether a second screen plays and moves through the list itself. It can do so only if the list has an id and isn't
    * shuffled.
    */
   isQueueOnScreen(): boolean {
@@ -221,7 +232,10 @@ export class PlaylistFollowing {
     else this.playItem(findIndex, autonav);
   }
 
-  /** Plays the video that `findIndex` chooses. If the list hasn't loaded yet, the last such command waits for it. */
+  /**
+   * Plays the video that `findIndex` chooses. If the list hasn't loaded yet, waits for it. Of several such calls, only
+   * the last one then counts.
+   */
   private playItem(findIndex: FindIndex, autonav = false): void {
     const { config, loading } = this.application;
     const { playlist } = this;
@@ -258,7 +272,7 @@ export class PlaylistFollowing {
     }
   }
 
-  /** Called when the host page's list has changed. Without `update`, the new list is read from the page. */
+  /** Called when the host page's list has changed. Without `update`, reads the new list from the page. */
   updatePlaylist(update?: PlaylistUpdate): void {
     if (update) {
       const listId = this.playlist?.getPlaylistId();
@@ -275,12 +289,12 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Returns the page's index, or `undefined` to keep the current video. In fullscreen the player may be ahead of the
-   * page: its video stays, unless the page's list has another one at that place.
+   * Returns the index of the host page's current video, or `undefined` to keep the player's own. In fullscreen, the
+   * player may be ahead of the page: its video then stays, unless the page's list has another one at that place.
    */
   private chooseIndex(playlist: Playlist, state: PlaylistUpdate): number | undefined {
     if (!this.application.fullscreen.isFullscreen()) return state.index;
-    // The page's list isn't shuffled, so the video's place is looked up in the play order.
+    // The page's list isn't shuffled, but the player's may be: `order` translates the player's index into the page's.
     const item = state.video?.[playlist.order[playlist.index] ?? playlist.index];
     const hasChanged = item && item.encrypted_id !== playlist.getVideoIdAt(playlist.index);
     return hasChanged ? state.index : undefined;

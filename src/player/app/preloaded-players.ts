@@ -9,7 +9,7 @@ import type { ApplicationContext, PlayerVars } from './application-context';
 import { ExpiringCache } from './expiring-cache';
 
 const MAX_PLAYERS = 10;
-/** In seconds. */
+/** Seconds for which a prepared player is kept. */
 const DEFAULT_LIFETIME = 3600;
 
 /** Keeps players that were created ahead of time, each for one video. */
@@ -24,7 +24,10 @@ export class PreloadedPlayers {
     return this.cache.get(getKey(type, videoId)) !== null;
   }
 
-  /** `lifetime` is in seconds. Without one the player is kept until it is used, or until newer ones push it out. */
+  /**
+   * Keeps the player for `lifetime` seconds. Without a lifetime, it is kept until it is used, or until newer players
+   * push it out.
+   */
   addPreloadedPlayer(player: VideoPlayer, lifetime?: number): void {
     this.cache.set(getKey(player.playerType, player.videoData.videoId), player, lifetime);
   }
@@ -67,11 +70,12 @@ export class PreloadedPlayers {
   /** If a player was created ahead of time for this video, puts it in the place of the current one and returns it. */
   takePreloadedPlayer(type: PlayerType, videoData: VideoData): VideoPlayer | null {
     const { players, queue } = this.application;
-    // Preloaded players are found by the video's id.
+    // Returns null without an id, because prepared players are found by the video's id.
     if (!videoData.videoId) return null;
     const player = queue.takeQueuedPlayer(type, videoData.videoId) ?? this.takeCachedPlayer(type, videoData.videoId);
     if (!player || player === players.getPlayerByType(type)) return player;
-    // The player is of no use if it was loaded for another viewer or another part of the video, or if it has failed.
+    // Returns null if the prepared player is of no use: it was loaded for another viewer or another part of the video,
+    // or it has failed.
     const isOtherViewer = (player.videoData.oauthToken || '') !== (videoData.oauthToken || '');
     const isOtherPart = (['initialStartSeconds', 'endSeconds'] as const).some(
       (key) => videoData[key] !== player.videoData[key],

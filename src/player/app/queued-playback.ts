@@ -11,15 +11,15 @@ interface QueuedVideo {
   readonly player: VideoPlayer;
 }
 
-/** Prepares one video while another plays, and starts it when that one reaches a given time. */
+/** Prepares one video while another plays, and starts it when the playing video reaches a given time. */
 export class QueuedPlayback {
   private queued: QueuedVideo | null = null;
-  /** The player that is already loading the queued video. */
+  /** The player that loads the queued video in advance. */
   private preparedPlayer: VideoPlayer | null = null;
 
   constructor(private readonly application: ApplicationContext) {}
 
-  /** Prepares a video that starts when the presenting player reaches `startMs`, by default at its end. */
+  /** Prepares a video that starts when the playing one reaches `startMs`, by default at its end. */
   enqueueVideo(vars: PlayerVars, type?: PlayerType, startMs = Number.POSITIVE_INFINITY): void {
     this.clearQueuedPlayback();
     const { loading, players } = this.application;
@@ -42,7 +42,7 @@ export class QueuedPlayback {
     return !this.queued;
   }
 
-  /** Called when the queued video is due ("crn_queued"). */
+  /** Plays the queued video. Called when the playing video has reached the chosen time. */
   startQueuedVideo(): void {
     if (!this.queued) return;
     const { vars, type } = this.queued;
@@ -58,7 +58,10 @@ export class QueuedPlayback {
     this.preparedPlayer = null;
   }
 
-  /** Returns the player that was prepared for the queued video, and forgets it. */
+  /**
+   * Returns the player that was prepared for the queued video. From now on, it belongs to the caller. Returns null if
+   * another video is queued.
+   */
   takeQueuedPlayer(type: PlayerType, videoId: string | undefined): VideoPlayer | null {
     const player = this.preparedPlayer;
     if (!player || player.playerType !== type || player.videoData.videoId !== videoId) return null;

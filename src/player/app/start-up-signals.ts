@@ -4,17 +4,17 @@ import { nowMs } from '../../base/page/page-clock';
 import type { MediaElement } from '../../media/element/media-element';
 import type { ApplicationContext } from './application-context';
 
-/** Share of the embedded players that log when a video starts by itself. */
+/** Fraction of the embedded players that log when a video starts by itself. */
 const AUTOPLAY_SAMPLE = 0.01;
 /** Seconds of buffered media at which the latency tick "l2s" is recorded. */
 const ENOUGH_BUFFERED = 2;
 
-/** Records latency ticks while a playback starts, and notices if its picture stays hidden. */
+/** Records latency ticks while a playback starts, and replaces the media element if its picture stays hidden. */
 export class StartUpSignals {
   /** Whether the viewer has pressed the play button. */
   startedByViewer = false;
   private isFirstPlayback = true;
-  /** 0 without a subscription. */
+  /** Id of the subscription to the page's latency report, or 0. */
   private timingSubscription = 0;
 
   private readonly elementHandlers: Readonly<Record<string, (element: MediaElement) => void>> = {
@@ -67,7 +67,10 @@ export class StartUpSignals {
     if (time > 0) this.application.players.mainPlayer.statsReporter?.qoe.recordAboveFoldTime(time);
   }
 
-  /** Returns when playback began, in milliseconds. That may be a moment before the player noticed it. */
+  /**
+   * Returns when playback began, in milliseconds. The player may notice this late, so the time that has been played is
+   * subtracted.
+   */
   private computePlaybackStartTime(): number {
     const { players } = this.application;
     const playedSeconds = players.getCurrentTime() - players.getVideoData().startSeconds;
@@ -100,7 +103,7 @@ export class StartUpSignals {
     return width * height === 0 || getComputedStyle(element.getElement()).display === 'none';
   }
 
-  /** Replaces the element, which often brings the picture back. Done only once. */
+  /** Replaces the media element, which often brings the picture back. Does this only once for a video. */
   private onPictureHidden(): void {
     const { loading, players } = this.application;
     players.presentingPlayer?.diagnostics.logQoeValue('hidden', '1', true);

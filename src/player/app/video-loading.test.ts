@@ -152,7 +152,7 @@ test('a queued video takes over at its time with the player that was prepared fo
   expect(players.presentingPlayer).toBe(players.mainPlayer);
   expect(players.getMainVideoData()).toMatchObject({ videoId: 'c', isPreload: true });
 
-  // Its time has passed already: it must not start a second time later.
+  // A video whose start time has passed starts at once. It must not start again later.
   queue.enqueueVideo({ video_id: 'd' }, undefined, 0);
   expect(players.getMainVideoData().videoId).toBe('d');
   expect(queue.isQueueEmpty()).toBe(true);

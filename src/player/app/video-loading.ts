@@ -19,7 +19,7 @@ export class VideoLoading {
 
   constructor(private readonly application: ApplicationContext) {}
 
-  /** Returns whether the main video begins to play. */
+  /** Starts the main video. Returns false if it can't start, or has to wait for its playlist. */
   startInitialPlayback(): boolean {
     const { cameras, commands, config, elements, events, players, playlists, preloaded, states } = this.application;
     if (players.mainPlayer.states.state.isError() || playlists.holdStart()) return false;
@@ -40,8 +40,8 @@ export class VideoLoading {
   }
 
   /**
-   * Mutes the player if no media element was activated by a tap: then browsers let only silent videos start by
-   * themselves.
+   * Mutes the player if no media element was activated by a tap, because browsers then let only silent videos start by
+   * themselves. If an element was activated, ends such muting.
    */
   private muteIfNotActivated(): void {
     const { volume } = this.application;
@@ -73,8 +73,8 @@ export class VideoLoading {
     const start = () => {
       isStarted = this.startVideo(videoData, playerType, mayFetchInfo);
     };
-    // Events wait until the new video has begun: a listener of the last video's end may want to pause or stop the new
-    // one.
+    // Holds events back until the new video has begun: a listener of the last video's end may want to pause or stop the
+    // new video.
     const player = players.getPlayerByType(playerType);
     if (player) player.states.tellAfter(start);
     else start();
@@ -97,7 +97,10 @@ export class VideoLoading {
     return true;
   }
 
-  /** Returns the player that has the video now: one that was prepared for it or, if there is none, the current one. */
+  /**
+   * Puts the video into a player, and returns this player. Takes one that was prepared for the video or, if there is
+   * none, the current one.
+   */
   private putIntoPlayer(videoData: VideoData, type: PlayerType, mayFetchInfo: boolean): VideoPlayer | null {
     const { getPlaybackStatsArgs, layoutTimer, players, preloaded } = this.application;
     const preparedPlayer = preloaded.takePreloadedPlayer(type, videoData);
@@ -152,15 +155,18 @@ export class VideoLoading {
       this.abortPlayback(type);
       player.setVideoData(videoData, getPlaybackStatsArgs);
       if (player !== players.mainPlayer) return;
-      // Called before the state changes to `Loading`, in which the player doesn't notice a second screen and would
-      // report its own states.
+      // Shows the main player before the state changes to `Loading`. In that state the player doesn't notice that a
+      // second screen plays, and would report its own states.
       if (players.presentingPlayer) cameras.returnToMainPlayer();
       states.setAppState(AppStates.Loading);
       states.enterCuedMode();
     });
   }
 
-  /** Plays a video that the viewer has chosen in the player, or lets the host page open it if the page wants to. */
+  /**
+   * Plays a video that the viewer has chosen in the player. On the service's own video pages, the page opens the video
+   * instead.
+   */
   openVideo(
     videoId: string | undefined,
     sessionData: Record<string, unknown> = {},
@@ -200,7 +206,7 @@ export class VideoLoading {
     this.loadVideoFromVars(vars, PlayerTypes.Main);
   }
 
-  /** Stops the video and cues it anew, so that the player shows its image and can play it again. */
+  /** Stops the video and cues it again, so that the player shows the video's image and can play it again. */
   stopPlayback(): void {
     const { commands, config, players, states } = this.application;
     const current = players.getMainVideoData();
@@ -226,14 +232,14 @@ export class VideoLoading {
       modules.destroyAdModule();
     }
     const ranges = player.cueRanges.getCueRanges().slice();
-    // The ranges are reset before `stopVideo`, which changes the state: an ended video would enter its last range
-    // again, and so end again.
+    // Resets the ranges before `stopVideo` changes the state. An ended video would otherwise enter its last range
+    // again, and so end a second time.
     player.cueRanges.reset();
     player.playback.stopVideo();
     cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
-  /** Loads the presented video again and goes on where it was. Ignored while such a reload is running. */
+  /** Loads the presented video again and continues at the same time. Does nothing while such a reload is running. */
   reloadVideo(reason: string): void {
     const player = this.announceReload(reason);
     if (!player) return;
@@ -245,7 +251,8 @@ export class VideoLoading {
   }
 
   /**
-   * Continues the playback with another media element, if only the element is at fault. This counts as a reload, too.
+   * Continues the playback with another media element, because only the element is at fault. The video's `reloadCount`
+   * grows, as if the video had been loaded again.
    */
   replaceElement(reason: string): void {
     const player = this.announceReload(reason);
@@ -254,7 +261,7 @@ export class VideoLoading {
     player.recovery.requestNewElement();
   }
 
-  /** Returns the player to reload, or null if it can't be reloaded now. */
+  /** Logs the reload, and returns the player to reload. Returns null if nothing can be reloaded now. */
   private announceReload(reason: string): VideoPlayer | null {
     const { config, players } = this.application;
     const isOtherProduct = config.statsNamespace !== 'zv';
@@ -266,7 +273,7 @@ export class VideoLoading {
     return player;
   }
 
-  /** Called when the main player gets another video. */
+  /** Ends what belongs to the last video, such as its ads. Called when the main player gets another video. */
   resetPerVideoState(): void {
     const { commands, csiTimer, cueEvents, milestones, modules } = this.application;
     modules.destroyAdModule();

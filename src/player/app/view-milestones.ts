@@ -10,11 +10,11 @@ type UrlReader = (videoData: VideoData) => (string | undefined)[];
 interface Milestone {
   readonly id: string;
   /**
-   * Where the milestone begins, as a share of the video's length. Without it, the milestone is reached in the first
-   * moments, also of live videos.
+   * Where the milestone begins, as a fraction of the video's length. Live videos have no such milestones. Without this
+   * field, the milestone is reached in the first moments of any video.
    */
   readonly from?: number;
-  /** Where the milestone ends, as a share of the video's length. By default it stays open to the end. */
+  /** Where the milestone ends, as a fraction of the video's length. By default it lasts until the video's end. */
   readonly to?: number;
   readonly getUrls?: UrlReader;
 }
@@ -48,7 +48,9 @@ const milestones: readonly Milestone[] = [
   { id: 'conversionview', from: 1 },
 ];
 
-/** Pings the addresses of advertisers when the viewer gets to certain points of the video, once each. */
+/**
+ * Pings the addresses of advertisers when the viewer gets to certain points of the video. Each point counts only once.
+ */
 export class ViewMilestones {
   private readonly ranges = new Map<string, CueRange>();
 
@@ -70,12 +72,12 @@ export class ViewMilestones {
   private addViewMilestone(id: string, start: number, end: number): void {
     if (this.ranges.has(id)) return;
     const range = new CueRange(start, end, { id, priority: 1, namespace: 'appad' });
-    // Stored before the range is added, because playback may enter the range at once.
+    // Stores the range before it is added, because playback may enter it at once.
     this.ranges.set(id, range);
     this.application.players.mainPlayer.cueRanges.addCueRanges([range]);
   }
 
-  /** Called when the main player gets another video. */
+  /** Removes all milestones. Called when the main player gets another video. */
   clear(): void {
     this.application.players.mainPlayer.cueRanges.removeCueRanges(...this.ranges.values());
     this.ranges.clear();
@@ -101,7 +103,7 @@ export class ViewMilestones {
   private sendAdPings(id: string): void {
     const { adPings } = this.application.players.getVideoData();
     if (!adPings?.[id]) return;
-    // Each of the two may hold one address or a list.
+    // `adPings` may hold a single address or a list of them, under either of the two names.
     const urls = ([] as string[]).concat(adPings[id], adPings[`${id}ondrel`] || []);
     for (const url of urls) sendPing(url, undefined, isMeasuredOutside(url));
   }

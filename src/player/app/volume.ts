@@ -11,11 +11,17 @@ export class Volume {
   state: VolumeState;
   /** The state that was last reported to the host. */
   private toldState: VolumeState | undefined;
-  /** Whether playback was started without sound, because the browser would have refused it otherwise. */
+  /**
+   * Whether the player has muted itself to start a video, because the browser would have refused to start it with
+   * sound.
+   */
   mutedAutoplay = false;
   private readonly listeners: DomListenerGroup;
   private elementListener: DomListenerRecord | null = null;
-  /** The values that the player itself last set on the element. */
+  /**
+   * The volume and the mute state that the player itself last set on the element. Any other value was set by somebody
+   * else.
+   */
   private appliedVolume = 0;
   private appliedMute = false;
 
@@ -50,19 +56,21 @@ export class Volume {
     this.application.events.raiseApiEvent('onVolumeChange', change);
   }
 
-  /** Brisa browsers don't fire "volumechange" while the element has no source. */
+  /**
+   * Whether the element doesn't fire "volumechange" at the moment. This is so in Brisa browsers while it has no source.
+   */
   private isElementSilentAboutVolume(): boolean {
     return isBrisaBrowser() && !this.application.elements.mediaElement?.getSrc();
   }
 
-  /** Stores the volume for this session and, for new ones, for thirty days. */
+  /** Stores the volume twice: for the rest of this browser session, and for thirty days. */
   private storeVolume(): void {
     const value = { volume: Math.floor(this.state.volume), muted: this.state.muted };
     setStoredValue(STORED_VOLUME, value);
     setStoredValue(STORED_VOLUME, value, THIRTY_DAYS);
   }
 
-  /** `share`: the part of the chosen volume that is applied, for fades. */
+  /** Sets the volume on the media element. `share` is the fraction of the chosen volume to apply, for fades. */
   applyVolumeToElement(share = 1): void {
     const { elements, players } = this.application;
     const { mediaElement } = elements;
@@ -77,13 +85,16 @@ export class Volume {
     return config.usesMediaVolume ? 1 : players.getVideoData().getLoudnessGain(config);
   }
 
-  /** Reads the values back, because some elements don't take each value. */
+  /** Remembers what the element says after its volume was set, because some elements don't accept every value. */
   private noteApplied(element: MediaElement): void {
     this.appliedVolume = element.getVolume();
     this.appliedMute = element.isMuted();
   }
 
-  /** Mutes the element if its video must not be heard, or if the host has blacked out the player. */
+  /**
+   * Mutes the element if its video must not be heard, or if the host page has blacked out the player. Ends this muting
+   * when neither is so any more.
+   */
   applyMuteOverride(): void {
     const { config, elements, players } = this.application;
     if (players.getVideoData().isForcedMute || config.blackout) {
@@ -94,7 +105,7 @@ export class Volume {
     }
   }
 
-  /** Takes over volume changes that are made on this element from now on. Null stops this. */
+  /** Takes over volume changes that are made on this element from now on. With null, stops doing so. */
   followElementVolume(element: MediaElement | null): void {
     if (this.elementListener) this.listeners.unlisten(this.elementListener);
     this.elementListener = null;
@@ -112,8 +123,8 @@ export class Volume {
   }
 
   /**
-   * Takes over a volume set on the element itself, as by the browser's controls, unless another player presents, as for
-   * an ad.
+   * Takes over a volume that was set on the element itself, for example by the browser's controls. Ignores it while
+   * another player is shown, such as an ad's, or while the sound must stay off.
    */
   private adoptForeignChange(element: MediaElement): void {
     const { config, players } = this.application;

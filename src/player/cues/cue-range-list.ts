@@ -1,10 +1,10 @@
 import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './cue-range';
 
-/** The cue ranges of one player, always sorted. */
+/** The cue ranges of one player, always sorted by their start. */
 export class CueRangeList {
   readonly ranges: CueRange[] = [];
 
-  /** Adds ranges, and sorts the list. Ranges that are in it already aren't added twice. */
+  /** Adds ranges, and sorts the list again. Ignores ranges that are in the list already. */
   add(added: readonly CueRange[]): void {
     const known = new Set(this.ranges);
     for (const range of added) {
@@ -15,7 +15,10 @@ export class CueRangeList {
     this.ranges.sort(compareCueRanges);
   }
 
-  /** Removes all ranges in one pass: the captions of a long video are tens of thousands of ranges. */
+  /**
+   * Removes all these ranges in one pass, which is fast even for the captions of a long video: tens of thousands of
+   * ranges.
+   */
   remove(removed: ReadonlySet<unknown>): void {
     let count = 0;
     for (const range of this.ranges) if (!removed.has(range)) this.ranges[count++] = range;
@@ -30,7 +33,9 @@ export class CueRangeList {
     return this.ranges.slice(0, this.getIndexAfter(time)).filter((range) => range.contains(time));
   }
 
-  /** Returns the ranges from `firstIndex` on that playback has reached by now, even if they have ended since. */
+  /**
+   * Returns the ranges from `firstIndex` on that playback has reached by now. Includes ranges that have ended already.
+   */
   getRangesReached(firstIndex: number, now: number): CueRange[] {
     return this.ranges
       .slice(firstIndex, this.getIndexAfter(now))
@@ -55,7 +60,7 @@ export class CueRangeList {
   }
 }
 
-/** Whether the range is left when playback ends. */
+/** Whether playback leaves the range when the video ends. */
 export function endsWithPlayback(range: CueRange): boolean {
   return range.end < AFTER_MEDIA_END && !range.contains(MEDIA_END);
 }
@@ -68,7 +73,7 @@ export function findNextCueRangeBoundary(ranges: readonly CueRange[], time: numb
       boundary = Math.min(boundary, range.start);
       break;
     }
-    // A range without length ends at its start, which isn't a later time.
+    // A range without length ends at its start, so it has no later boundary.
     if (range.contains(time) && range.end > time) boundary = Math.min(boundary, range.end);
   }
   return boundary < Number.POSITIVE_INFINITY ? boundary : Number.NaN;

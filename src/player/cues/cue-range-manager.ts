@@ -5,23 +5,26 @@ import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './c
 import { CueRangeList, endsWithPlayback, findNextCueRangeBoundary } from './cue-range-list';
 
 export interface CueRangeManagerSources {
-  /** In seconds. */
+  /** Returns the position in seconds. */
   getCurrentTime(): number;
   getPlaybackRate(): number;
   getState(): PlayerState;
-  /** Called when a range is entered (`name` is "crn_" and its namespace) or left ("crx_" and its namespace). */
+  /**
+   * Called when playback enters or leaves a range. `name` is "crn_" (entered) or "crx_" (left) with the range's
+   * namespace.
+   */
   raiseCueRangeEvent(name: string, range: CueRange): void;
 }
 
 const DRAG_INTERVAL = 250;
 const MAX_PASSES = 3;
-/** After a seek, boundaries up to this many milliseconds before the last position are checked again. */
+/** Milliseconds. After a seek, boundaries up to this long before the last known position are checked again. */
 const SEEK_MARGIN = 2000;
 
 /** Raises events when playback enters or leaves the cue ranges of a player. Times are in milliseconds. */
 export class CueRangeManager extends Disposable {
   private readonly list = new CueRangeList();
-  /** Ranges that were entered and not left yet, in the order in which they were entered. */
+  /** The ranges that playback is in at the moment, in the order in which it has entered them. */
   private readonly activeRanges = new Set<CueRange>();
   private readonly followUps: (() => void)[] = [];
   private lastTime = Number.NaN;
@@ -35,7 +38,7 @@ export class CueRangeManager extends Disposable {
     super();
   }
 
-  /** Starts the evaluation of the ranges, which does nothing before. */
+  /** Starts to raise events. Before this call, the manager only collects ranges. */
   start(): void {
     this.started = true;
     this.evaluateCueRanges();
@@ -43,19 +46,22 @@ export class CueRangeManager extends Disposable {
 
   addCueRanges(ranges: readonly CueRange[]): void {
     if (this.isDisposed()) return;
-    // First raises the events of the old ranges that are due by now.
+    // Raises the events that are due for the old ranges, before the new ones are added.
     this.evaluateCueRanges();
     this.list.add(ranges);
     this.lastTime = Number.NaN;
     this.evaluateCueRanges();
   }
 
-  /** Removes ranges. If one of them has been entered, this doesn't raise its exit. */
+  /** Removes ranges. Raises no event for them, even if playback is inside a removed range. */
   removeCueRanges(...ranges: (CueRange | null | undefined)[]): void {
     this.removeCueRangeList(ranges);
   }
 
-  /** A call takes only some ten thousands of arguments, and captions can be more. */
+  /**
+   * Does the same as `removeCueRanges`, but for long lists such as captions: JavaScript calls take only some ten
+   * thousands of arguments.
+   */
   removeCueRangeList(ranges: readonly (CueRange | null | undefined)[]): void {
     if (this.isDisposed()) return;
     for (const range of ranges) if (range) this.activeRanges.delete(range);
@@ -63,19 +69,19 @@ export class CueRangeManager extends Disposable {
     this.evaluateCueRanges();
   }
 
-  /** Returns the removed ranges. */
+  /** Removes all ranges of this namespace, and returns them. */
   removeCueRangesInNamespace(namespace: string): CueRange[] {
     const ranges = this.getCueRanges().filter((range) => range.namespace === namespace);
     this.removeCueRangeList(ranges);
     return ranges;
   }
 
-  /** Returns the sorted list itself, which stays up to date. */
+  /** Returns the sorted list itself and not a copy, so the result stays up to date. */
   getCueRanges(): readonly CueRange[] {
     return this.list.ranges;
   }
 
-  /** Stops the manager and forgets all ranges without raising exits. */
+  /** Stops the manager and removes all ranges, without raising events for them. */
   reset(): void {
     this.started = false;
     this.boundaryTimer.stop();
@@ -95,15 +101,18 @@ export class CueRangeManager extends Disposable {
   }
 
   /**
-   * Runs `action` at once, or after the evaluation that is running. Needed if an event of a range changes the player's
-   * state.
+   * Runs `action` at once or, while ranges are being evaluated, after that. Actions that change the player's state need
+   * this if an event of a range causes them.
    */
   whenEvaluated(action: () => void): void {
     if (this.evaluating) this.followUps.push(action);
     else action();
   }
 
-  /** Called after a seek, which may have ended just before a boundary that playback had passed already. */
+  /**
+   * Evaluates the ranges again after a seek. The seek may have ended just before a boundary that counted as passed
+   * already.
+   */
   evaluateAfterSeek(): void {
     if (!this.isRunning()) return;
     const boundary = findNextCueRangeBoundary(this.list.ranges, Math.max(this.lastTime - SEEK_MARGIN, 0));

@@ -22,14 +22,14 @@ export function formatCueRangeTime(time: number): string {
 
 export interface CueRangeOptions {
   id?: string;
-  /** Ranges with a lower number are entered first. */
+  /** If ranges start at the same time, those with a lower number are entered first. */
   priority?: number;
-  /** Whether the range shows as a marker on the progress bar. */
+  /** Whether the range is shown as a marker on the progress bar. */
   visible?: boolean;
   /** CSS class of the marker. */
   style?: string;
   namespace?: string;
-  /** RGB number. */
+  /** RGB colour of the marker, as one number. */
   color?: number;
   tooltip?: unknown;
   icons?: readonly string[];
@@ -48,11 +48,14 @@ export class CueRange extends Disposable {
   readonly priority: number;
   /** An inactive range is neither entered nor left. */
   active = true;
-  /** May change while the range is in a player, for instance if an ad turns out not to be available. */
+  /**
+   * Whether the range is shown as a marker on the progress bar. This can change, for instance if an ad turns out not to
+   * be available.
+   */
   visible: boolean;
   readonly style: string;
   readonly namespace: string;
-  /** "#rrggbb" or empty. */
+  /** Colour of the marker as "#rrggbb", or "". */
   readonly color: string;
   readonly tooltip: unknown;
   readonly icons: readonly string[] | null;
@@ -60,7 +63,7 @@ export class CueRange extends Disposable {
 
   constructor(
     readonly start: number,
-    /** May change while the range is in a player: a caption may end when the next one begins. */
+    /** Can change while the range is in a player: a caption may end when the next one begins. */
     public end: number,
     options: CueRangeOptions = {},
   ) {
@@ -79,7 +82,10 @@ export class CueRange extends Disposable {
     return this.id;
   }
 
-  /** The start belongs to the range, the end doesn't. A range without length contains its one point. */
+  /**
+   * Whether the time is in the range or, with `until`, whether the whole span from `time` to `until` is. The start
+   * belongs to the range, the end doesn't. A range without length contains only its start.
+   */
   contains(time: number, until?: number | null): boolean {
     const holdsTime = time >= this.start && (time < this.end || (time === this.end && this.start === this.end));
     return holdsTime && (until === undefined || until === null || (time < until && until <= this.end));
@@ -104,7 +110,7 @@ export class CueRange extends Disposable {
   }
 }
 
-/** Sorts by start, then by priority, then by age. Two ranges are never equal. */
+/** Compares two ranges for sorting: by start, then by priority, then by age. Different ranges never count as equal. */
 export function compareCueRanges(a: CueRange, b: CueRange): number {
   return a.start - b.start || a.priority - b.priority || a.serial - b.serial;
 }

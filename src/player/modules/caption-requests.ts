@@ -6,12 +6,15 @@ type CaptionRequest = (captions: CaptionsModule) => unknown;
 
 const SWITCH_ON = 'on';
 
-/** If the module hasn't loaded after this time, the controls show captions as off again. */
+/**
+ * Milliseconds. If the viewer has switched captions on, but their module hasn't loaded after this time, the controls
+ * show captions as off again.
+ */
 const PATIENCE_MS = 10000;
 
-/** Keeps what viewers and host pages want of the captions until their module has loaded. */
+/** Keeps what viewers and host pages want from the captions module, until that module has loaded. */
 export class CaptionRequests {
-  /** The waiting requests by name, oldest first. */
+  /** The requests that wait for the module, by name. The oldest comes first. */
   private readonly waiting = new Map<string, CaptionRequest>();
   private readonly patience = new OneShotTimer(() => this.takeBack(), PATIENCE_MS);
 
@@ -28,7 +31,10 @@ export class CaptionRequests {
     return Boolean(this.slots.captions) || this.isModuleWanted();
   }
 
-  /** Whether captions are on, or will be when their module has loaded. Captions that nobody chose don't count. */
+  /**
+   * Whether captions are on, or will be when their module has loaded. Returns false if only forced captions are shown,
+   * which viewers can't switch off.
+   */
   areOn(): boolean {
     const { captions } = this.slots;
     if (!captions) return this.waiting.has(SWITCH_ON);
@@ -43,7 +49,7 @@ export class CaptionRequests {
       return;
     }
     if (this.takeBack()) return;
-    // If the video starts with captions, they are on already.
+    // If the video starts with captions, they are on as soon as the module has loaded, and aren't toggled.
     this.ask(SWITCH_ON, (module) => this.areOn() || module.toggleCaptions());
     this.patience.start();
     this.showChange();
@@ -55,20 +61,20 @@ export class CaptionRequests {
     return wasWaiting;
   }
 
-  /** Updates the controls. The host gets no event, because nothing has changed for it. */
+  /** Updates the controls. Host pages get no event, because nothing has changed for them. */
   private showChange(): void {
     this.events.raiseInternalEvent('onApiChange');
   }
 
   /**
-   * Returns the result of `request` if the module has loaded. If not, the request waits for it, in place of an older
-   * one with this name.
+   * Passes the module to `request`, and returns the result. If the module hasn't loaded yet, returns undefined, and the
+   * request waits for it. A newer request with the same name replaces a waiting one.
    */
   ask(name: string, request: CaptionRequest): unknown {
     if (!this.slots.captions) this.loadModule();
     const { captions } = this.slots;
     if (captions) return request(captions);
-    // The video has no captions. The request isn't kept, as it was not meant for the next video.
+    // The video has no captions, so the request is dropped: it wasn't meant for the next video.
     if (!this.mayModuleCome()) return undefined;
     this.waiting.delete(name);
     this.waiting.set(name, request);
@@ -83,7 +89,7 @@ export class CaptionRequests {
     this.waiting.clear();
   }
 
-  /** Called when the module has loaded. */
+  /** Runs the waiting requests. Called when the module has loaded. */
   passTo(captions: CaptionsModule): void {
     const requests = Array.from(this.waiting.values());
     this.waiting.clear();

@@ -6,7 +6,7 @@ import type { VideoData } from '../../videodata/video-data';
 /** What the captions module stores for later videos and visits. */
 export interface StoredCaptionData {
   'display-settings': Record<string, unknown>;
-  /** Whether the viewer last had captions on. */
+  /** Whether captions were on when the viewer last changed this. */
   'module-enabled': boolean;
 }
 
@@ -15,10 +15,10 @@ function openStorage(): KeyValueStorage | null {
   return mechanism ? new KeyValueStorage(mechanism) : null;
 }
 
-/** Values that couldn't be stored. They are kept as long as the page lives, so that captions are back after an ad. */
+/** Values that couldn't be stored. They are kept until the page closes, so that captions are on again after an ad. */
 const unstored: Partial<StoredCaptionData> = {};
 
-/** Returns the stored value. One that can't be read is removed. */
+/** Returns the stored value. If it can't be read, removes it and returns undefined. */
 export function readModuleData<K extends keyof StoredCaptionData>(key: K): StoredCaptionData[K] | undefined {
   if (key in unstored) return unstored[key];
   const storage = openStorage();
@@ -35,12 +35,12 @@ export function writeModuleData<K extends keyof StoredCaptionData>(key: K, value
   try {
     openStorage()!.set(key, value);
   } catch {
-    // There is no storage, or it is full.
+    // There is no storage, or it is full: keeps the value in memory.
     unstored[key] = value;
   }
 }
 
-/** Whether a video starts with captions that can be switched off. */
+/** Whether the video starts with captions on, which the viewer can then switch off. */
 export function captionsOnByPolicy(
   { captionsLoadPolicy }: PlayerConfig,
   videoData: VideoData,
@@ -56,7 +56,7 @@ export function startsWithCaptions(config: PlayerConfig, videoData: VideoData, a
   return captionsOnByPolicy(config, videoData, audioTrack) || forcesCaptions(videoData, audioTrack);
 }
 
-/** Whether the video's sound needs captions, as for a dialogue in another language. */
+/** Whether the video's sound needs captions, for example because of a dialogue in another language. */
 function forcesCaptions({ captionTracks }: VideoData, audioTrack: AudioTrack): boolean {
   return captionTracks.length > 0 && (!!audioTrack.forcedCaptionTrack || audioTrack.captionVisibility === 'FORCED_ON');
 }

@@ -103,7 +103,8 @@ test('a second click fills the screen and leaves playback as it was; where it ma
   setState(Playing);
   const caption = root.appendChild(document.createElement('div'));
   caption.className = 'caption-window';
-  // In the second case a phone has used the first tap only to show the bar.
+  // Milliseconds from each single click to the next one. In the second case a phone has used the first tap only to show
+  // the bar, so there is no single click.
   for (const pauses of [[100], [], [300]]) {
     for (const pause of pauses) {
       click(1, caption);
@@ -200,7 +201,7 @@ test('the keyboard’s focus shows, and with a finger goes on to the same button
   expect(full.onclick).not.toHaveBeenCalled();
   const end = lift(20);
   expect(full.onclick).toHaveBeenCalledOnce();
-  // Without this, some browsers also fire a click.
+  // Without `preventDefault`, some browsers would also fire a click.
   expect(end.defaultPrevented).toBe(true);
 });
 

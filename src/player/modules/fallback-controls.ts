@@ -13,19 +13,24 @@ import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';
 import { getPresentingPlayerState, togglePlayback } from './presenting-playback';
 
-/** Milliseconds from the first picture to the first bar. On a good network, the controls have loaded by then. */
+/**
+ * Milliseconds from the first picture until the simple bar appears. On a good network, the real controls have loaded by
+ * then.
+ */
 const BAR_DELAY = 1000;
-/** Milliseconds that a click waits for a second one, which makes it a double click. */
+/** Milliseconds that a click waits for a second one, which would make it a double click. */
 const CLICK_DELAY = 200;
-/** A second click within this time after the first has taken effect still makes a double click. */
+/** Milliseconds after a click has taken effect. A second click within this time still makes it a double click. */
 const SLOW_CLICK_MS = 500;
-/** If the controls fail to load, they get this much more time before the browser's controls replace them. */
+/**
+ * Milliseconds. If the controls fail to load, they get this much more time before the browser's controls replace them.
+ */
 const LOSS_PATIENCE = 10_000;
 const CHECK_MS = 1000;
 
 const ENTER = 13;
 const SPACE = 32;
-/** The keys do the same in `../../controls/keyboard/shortcuts.ts`. */
+/** What each key does, by key code. The real controls define the same in `../../controls/keyboard/shortcuts.ts`. */
 const keys: Readonly<Record<number, keyof ButtonActions>> = {
   [SPACE]: 'play',
   75: 'play',
@@ -34,8 +39,9 @@ const keys: Readonly<Record<number, keyof ButtonActions>> = {
 };
 
 /**
- * Replaces the player's controls until they have loaded. Clicks and keys work at once. A moment after the first picture
- * comes a bar with the main buttons. If the controls fail to load, the browser's own take over.
+ * Stands in for the player's controls until they have loaded. Clicks and keys work at once, and a simple bar with the
+ * main buttons appears a moment after the first picture. If the controls fail to load, the browser's own controls take
+ * over.
  */
 export class FallbackControls extends Disposable {
   private readonly application = this.api.application;
@@ -46,7 +52,7 @@ export class FallbackControls extends Disposable {
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), CLICK_DELAY));
   private clickEndTime = 0;
   private bar: FirstBar | null = null;
-  /** Whether the browser's controls replace the bar as soon as nobody uses it. */
+  /** Whether the browser's controls are to replace the bar as soon as nobody uses it. */
   private isBarOutdated = false;
   /** Whether the pointer is in the player's lower half. */
   private isPointerLow = false;
@@ -69,7 +75,7 @@ export class FallbackControls extends Disposable {
       const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
       if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
     });
-    // A cued video already shows its image, so the bar may appear.
+    // A cued video already shows its image, so the bar doesn't wait for a picture.
     if (this.application.states.appState === AppStates.Cued) this.barTimer.start();
   }
 
@@ -85,7 +91,10 @@ export class FallbackControls extends Disposable {
     fullscreen.toggle();
   }
 
-  /** Whether the event is for the browser's controls, which handle clicks on the picture and keys themselves. */
+  /**
+   * Whether the event is left to the browser's own controls. While these are shown, they handle keys and clicks on the
+   * picture.
+   */
   private isForBrowser({ target }: Event): boolean {
     const { videoElement } = this.root;
     return Boolean(videoElement?.controls) && target === videoElement;
@@ -95,7 +104,7 @@ export class FallbackControls extends Disposable {
     if (!isPlainLeftClick(event) || !isOnPicture(this.root, event) || this.isForBrowser(event)) return;
     const { fullscreenAllowed } = this.application.config;
     const state = getPresentingPlayerState(this.api);
-    // Some browsers let a video start only directly in the click.
+    // Some browsers let a video start only directly in the click, so this click can't wait for a second one.
     const isUrgent = state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage);
     if (fullscreenAllowed && event.detail === 2) this.onDoubleClick();
     // A click while the first picture is loading doesn't pause the video.
@@ -105,8 +114,8 @@ export class FallbackControls extends Disposable {
   }
 
   /**
-   * Restores playback as it was before the first click, and toggles fullscreen. On a phone, the first tap may only have
-   * shown the bar.
+   * Toggles fullscreen, and undoes what the first of the two clicks has done to the playback. If the first tap on a
+   * phone has only shown the bar, there is nothing to undo.
    */
   private onDoubleClick(): void {
     if (this.clickTimer.isActive()) this.clickTimer.stop();
@@ -122,10 +131,10 @@ export class FallbackControls extends Disposable {
   private onKeyDown(event: KeyboardEvent): void {
     const { keyboardDisabled, useTabletControls } = this.application.config;
     const keyCode = getEventKeyCode(event);
-    // While the Enter key is held, it presses the button only once.
+    // While the Enter key is held, browsers repeat its event: only the first one may press the button.
     if (event.repeat && keyCode === ENTER && !this.isForBrowser(event)) event.preventDefault();
     const action = keys[keyCode];
-    // Other elements handle the space bar themselves.
+    // Other elements than the picture handle the space bar themselves: it presses a focused button, for instance.
     const isTaken = keyCode === SPACE && !isOnPicture(this.root, event);
     const isFree = !event.defaultPrevented && !event.altKey && !event.ctrlKey && !event.metaKey;
     if (!action || isTaken || !isFree || keyboardDisabled || useTabletControls || this.isForBrowser(event)) return;
@@ -146,7 +155,10 @@ export class FallbackControls extends Disposable {
 
   // The browser's controls
 
-  /** Called when the player's controls have failed to load. They may still come a little later. */
+  /**
+   * Called when the player's controls have failed to load. Waits before the browser's controls replace them, because
+   * they may still come.
+   */
   onLoss(): void {
     this.lossTimer.startTimerIfIdle(LOSS_PATIENCE);
   }
@@ -156,7 +168,7 @@ export class FallbackControls extends Disposable {
     const { config, events, fullscreen, modules } = application;
     const isWanted = config.controlsMode === '1' && !config.playbackUiDisabled && !modules.controlsHidden;
     if (!isWanted || root.usesBrowserControls) return;
-    // The bar stays while it is in use, so that no button changes under the viewer's finger.
+    // Keeps the bar while it is in use, so that no button changes under the viewer's finger.
     this.isBarOutdated = bar !== null && (bar.isSeen || fullscreen.isFullscreen());
     if (this.isBarOutdated) return;
     bar?.dispose();
@@ -179,7 +191,10 @@ export class FallbackControls extends Disposable {
     this.root.updateNativeControls();
   }
 
-  /** Calls back as soon as the viewer isn't using the browser's controls, so that the player's own may replace them. */
+  /**
+   * Calls back as soon as the viewer isn't using the browser's controls. The player's own controls may then replace
+   * them.
+   */
   whenFree(callback: () => void): void {
     const { videoElement } = this.root;
     const isBusy =

@@ -18,7 +18,7 @@ type Button = (typeof buttons)[number];
 
 export type ButtonActions = Readonly<Record<Button, () => void>>;
 
-/** The button has the same class as the one in the controls that will replace it. */
+/** Creates a button. Its class is the same as that of the button in the real controls, which will replace it. */
 const makeButton = (name: Button): UiTemplate => ({
   tag: 'button',
   class: `zvp-${name}-button`,
@@ -26,7 +26,7 @@ const makeButton = (name: Button): UiTemplate => ({
   text: `{{${name}Icon}}`,
 });
 
-/** `turns`: how often the shape is drawn, each time rotated by another 90 degrees. */
+/** Creates an icon that shows the shape `turns` times, each time rotated by another 90 degrees. */
 const makeIcon = (d: string, turns = 1): UiTemplate => ({
   tag: 'svg',
   attributes: { viewBox: '0 0 36 36' },
@@ -41,7 +41,9 @@ export function isOnPicture({ element: root }: PlayerRootElement, { target }: Ev
   return target === root || (target as Element).closest('.html5-video-container, .caption-window') !== null;
 }
 
-/** Stands in for the controls while they load. Each button is where the same one of the controls will be. */
+/**
+ * A simple bar that is shown while the real controls load. Its buttons are where the same ones of the controls will be.
+ */
 export class FirstBar extends UiElement {
   private readonly application = this.api.application;
   private readonly root = this.application.rootView.element;
@@ -70,7 +72,7 @@ export class FirstBar extends UiElement {
       if (button) this.listenOn(button, 'click', actions[name]);
     }
     const { rootView } = api.application;
-    // If the focus comes into the player by the Tab key, only "keyup" fires here.
+    // Also listens to "keyup": no other key event fires here if the Tab key moves the focus into the player.
     for (const event of ['keydown', 'keyup']) this.listenOn(rootView, event, this.onKey);
     this.listenOn(rootView, 'mousedown', () => this.setFocusRing(false));
     this.listenOn(rootView, 'mousemove', this.onMouseMove);
@@ -85,8 +87,8 @@ export class FirstBar extends UiElement {
   }
 
   /**
-   * Whether the bar is visible. The controls use the same class, so everything over the picture makes room for the bar,
-   * too.
+   * Whether the bar is visible. The bar and the real controls use the same class, so everything over the picture makes
+   * room for either of them.
    */
   get isSeen(): boolean {
     return !hasElementClass(this.root, 'zvp-autohide');
@@ -104,19 +106,19 @@ export class FirstBar extends UiElement {
   }
 
   /**
-   * Shows or hides the focus ring. The controls use the same class, so that the ring stays when they replace the bar.
+   * Shows or hides the focus ring. The real controls use the same class, so the ring stays when they replace the bar.
    */
   private setFocusRing(present: boolean): void {
     setElementClass(this.root, 'zvp-probably-keyboard-focus', present);
   }
 
   private onMouseMove({ movementX, movementY }: MouseEvent): void {
-    // The event also fires if the layout changes under a resting pointer.
+    // Ignores events without a movement, which fire if the layout changes under a resting pointer.
     if (movementX !== 0 || movementY !== 0) this.wakeUp();
   }
 
   private onTouchStart(event: TouchEvent): void {
-    // A tap that shows the bar does nothing else.
+    // If the tap shows the hidden bar, it must not click the picture, too.
     if (!this.isSeen && isOnPicture(this.application.rootView, event)) event.preventDefault();
     this.wakeUp();
   }
@@ -124,7 +126,7 @@ export class FirstBar extends UiElement {
   private hideIfIdle(): void {
     // The bar stays as long as nothing plays.
     if (!this.isPlaying) return;
-    // On touch screens `:hover` still matches after a tap, though no finger is there any more.
+    // On touch screens, `:hover` still matches after a tap. So it only counts on devices that can hover.
     const isHovered = matchMedia('(hover: hover)').matches && this.element.matches(':hover');
     if (isHovered) {
       this.hideTimer.start();
@@ -141,7 +143,7 @@ export class FirstBar extends UiElement {
     const { errorInfo } = state;
     const isNotStarted = state.isNotStarted();
     this.isPlaying = !errorInfo && state.isEffectivelyPlaying();
-    // The service may put links into its texts. Here only their text shows.
+    // The service may put links into its texts. Removes their tags, because the bar shows plain text.
     this.update({ error: errorInfo?.message.replace(/<[^<>]+>/g, '') });
     setElementClass(this.element, 'zvp-first-bar-alone', isNotStarted || errorInfo !== null);
     if (this.isPlaying) this.showButton('play', isLive ? 'STOP' : 'PAUSE', makeIcon(isLive ? STOP : PAUSE));
@@ -167,15 +169,18 @@ export class FirstBar extends UiElement {
     this.update({ [name]: getMessage(`ZVP_${message}`), [`${name}Icon`]: icon });
   }
 
-  /** Called when the controls replace the bar. A button that is pressed or focused passes this on to its successor. */
+  /**
+   * Removes the bar when the real controls replace it. If the viewer is pressing a button or has focused it, the same
+   * button of the controls takes over.
+   */
   handOver(): void {
     const findSuccessor = (button: Element) => this.root.querySelector<HTMLElement>(`.${button.className}`);
     const focused = this.element.contains(document.activeElement) ? document.activeElement : null;
-    // If the pointer is released on another element, browsers fire no click. So the pressed button is clicked now.
+    // Clicks the pressed button now, because browsers fire no click if the pointer is released on another element.
     const pressed = this.element.querySelector<HTMLElement>(':active');
     pressed?.click();
-    // A touch that began on the old button also ends there. Only some browsers then click the new one, so this does it
-    // for all.
+    // A touch that began on the old button also ends there. Only some browsers then click the new button, so this code
+    // does it in all browsers.
     this.element.addEventListener('touchend', (event) => {
       event.preventDefault();
       const touched = (event.target as Element).closest('button');

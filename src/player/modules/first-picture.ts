@@ -8,8 +8,8 @@ import { PlayerListeners } from './player-listeners';
 export const PICTURE_PATIENCE = 500;
 
 /**
- * Calls back once when the first picture shows, or after a seek, the picture there. With `patience`, calls back after
- * that many milliseconds even without a picture.
+ * Calls back once, when the video shows its first picture or, after a seek, the picture at the new position. With
+ * `patience`, calls back after that many milliseconds even without a picture.
  */
 export class FirstPictureWait extends Disposable {
   constructor(api: PlayerModuleApi, callback: () => void, patience = 0) {

@@ -3,12 +3,16 @@ import { Disposable } from '../../base/events/disposable';
 import type { PlayerModuleApi } from '../api/module-api';
 import { PlayerListeners } from './player-listeners';
 
-/** Events of an active viewer. A screen reader, for instance, may fire only "click". */
+/**
+ * Events that show that the viewer is active. "click" is among them because a screen reader may fire no other event.
+ */
 export const viewerEvents = ['mousemove', 'pointerdown', 'keydown', 'click'];
 
-/** Calls back once somebody may need a module: the viewer is active on the player, or the host page asks for it. */
+/**
+ * Calls back once, when somebody may need a module: the viewer is active on the player, or the host page asks for it.
+ */
 export class InterestWait extends Disposable {
-  /** `names`: the module's own name, and the events that host pages use with it. */
+  /** `names` are the module's own name and those of the events that host pages use with it. */
   constructor(api: PlayerModuleApi, callback: () => void, names: readonly string[]) {
     super();
     const end = () => {

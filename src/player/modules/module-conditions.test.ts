@@ -38,7 +38,7 @@ test.for<[args: Record<string, string>, presentingType: number, wanted: string[]
 test.for<[streams: string[], flags: string, sphericalSupport: boolean, isWanted: boolean]>([
   [['hasMeshStream'], '', false, false],
   [['hasMeshStream'], 'enable_mesh_stellin=true', false, true],
-  // Only the first projection that fits the video counts.
+  // If several projections fit the video, only the first one counts.
   [['hasMeshStream', 'hasLeftRightStereoStream'], 'html5_enable_anaglyph3d=true', false, false],
   [['hasLeftRightStereoStream'], 'html5_enable_anaglyph3d=true', false, true],
   [['hasEquirectangular3dStream'], '', true, true],

@@ -14,7 +14,7 @@ import { VideoEndWait } from './video-end-wait';
 /** The facts that decide whether a module is wanted. */
 export interface ModuleSituation {
   readonly config: PlayerConfig;
-  /** The video of the presenting player. */
+  /** The video of the player that is shown at the moment. */
   readonly videoData: VideoData;
   readonly presentingType: PlayerType;
 }
@@ -22,21 +22,24 @@ export interface ModuleSituation {
 export interface ModuleRule<Module> {
   isWanted(situation: ModuleSituation): boolean;
   /**
-   * Whether the module may load after the first picture. Asked only for `deferrableModules`; without this method, they
-   * may.
+   * Returns false if the module must load before the first picture. Only called for `deferrableModules`. Without this
+   * method, they load later.
    */
   canWait?(api: PlayerModuleApi): boolean;
-  /** Calls back when a waiting module has to load. By default it loads right after the first picture. */
+  /**
+   * Calls back at the moment when the module has to load. Without this method, the module loads right after the first
+   * picture.
+   */
   occasion?(api: PlayerModuleApi, callback: () => void): Disposable;
   /** Starts the module, right after it was created. */
   start?(module: Module, raiseApiChange: () => void): void;
-  /** When a module that has outlived its video is started again for the next one. */
+  /** When a module that has outlived its video is started again for the next video. By default never. */
   startsAgain?: 'always' | 'when wanted';
-  /** Pauses a module that outlives its video. */
+  /** Pauses the module when its video ends. Only for modules that are kept for the next video. */
   pause?(module: Module): void;
 }
 
-/** The ad module has no rule: only the main video decides about it, even if another player presents. */
+/** The ad module has no rule: only the main video decides about it, even if another player is shown. */
 export type RuledModuleKey = Exclude<ModuleKey, 'ad'>;
 
 type ModuleRules = { readonly [K in RuledModuleKey]: ModuleRule<NonNullable<ModuleSlots[K]>> };
@@ -153,8 +156,8 @@ function hasCaptions({ timedTextUrl, captionTracks, isLivePlayback, manifest }: 
 }
 
 /**
- * Captions can't wait if the browser's own controls list the tracks, or on a TV, where no pointer movement would load
- * them.
+ * Whether the captions module may load after the first picture. Returns false if the browser's own controls list the
+ * captions, and on a TV, where no pointer movement would load the module later.
  */
 function canCaptionsWait(api: PlayerModuleApi): boolean {
   const { config } = api.application;
@@ -169,15 +172,15 @@ export function doCaptionsStart(api: PlayerModuleApi): boolean {
 }
 
 /**
- * Returns the names of events and options that host pages use for captions. In a widget's frame, "captionschanged" and
- * "onApiChange" always have a listener, so they don't count there.
+ * Returns the names of events and options by which host pages show that they need captions. Leaves out
+ * "captionschanged" and "onApiChange" in a widget's frame, because they always have a listener there.
  */
 function getCaptionInterests(): string[] {
   const names = ['captions', 'onCaptionsTrackListChanged'];
   return getConfigValueOrUndefined('ENABLE_JS_API') ? names : [...names, 'captionschanged', 'onApiChange'];
 }
 
-/** The end screen is in the service's response, or the response has its address. */
+/** Whether the service's response contains an end screen made by the video's creator, or the address of one. */
 function hasCreatorEndscreen(videoData: VideoData): boolean {
   const isHeld = !videoData.suppressCreatorEndscreen && videoData.playerResponse?.endscreen?.endscreenRenderer;
   return Boolean(isHeld || videoData.getEndscreenUrl());
@@ -190,7 +193,7 @@ function isEndscreenAutoplayEligible({ config, videoData, presentingType }: Modu
   return mayAutoplayNext(videoData, config);
 }
 
-/** After a live video, the next one starts by itself only under an experiment. */
+/** Whether the next video may start by itself after this one. After a live video, this is only so in an experiment. */
 export function mayAutoplayNext(videoData: VideoData, { experiments }: PlayerConfig): boolean {
   if (!videoData.isLivePlayback) return true;
   return (
@@ -200,7 +203,7 @@ export function mayAutoplayNext(videoData: VideoData, { experiments }: PlayerCon
 }
 
 interface ProjectionRule {
-  /** Whether the video has this projection. Only the first rule that fits counts. */
+  /** Whether the video has the projection that this rule is for. Only the first rule that fits is used. */
   fits(videoData: VideoData): boolean;
   /** Each of these experiments allows WebGL even if the browser itself doesn't support spherical video. */
   flags: readonly string[];
@@ -226,7 +229,7 @@ const projectionRules: readonly ProjectionRule[] = [
   { fits: (videoData) => videoData.hasLeftRightStereoStream(), flags: ['html5_enable_anaglyph3d'] },
 ];
 
-/** Experiments that draw flat videos with WebGL. */
+/** Experiments that use WebGL even for flat videos. */
 const effectFlags = ['enable_webgl_noop', 'enable_white_noise', 'html5_enable_unsharp', 'html5_enable_bicubicsharp'];
 
 function isWebglWanted({ config, videoData }: ModuleSituation): boolean {

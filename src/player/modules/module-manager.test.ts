@@ -12,7 +12,7 @@ import { ModuleManager } from './module-manager';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass, PlayerModule, registerModule } from './player-module';
 
-/** Has all the methods that are called at the start of any module, and records the calls. */
+/** A module with all the methods that are called when modules start. Records the calls. */
 class SampleModule extends PlayerModule {
   readonly calls: string[] = [];
   init = () => this.calls.push('init');
@@ -46,7 +46,7 @@ class BrokenModule extends SampleModule {
 
 const register = (key: ModuleKey, moduleClass: unknown) => registerModule(key, moduleClass as never);
 
-/** A script address that runs `code`; the name that the manager appends becomes a comment. */
+/** Returns a script address that runs `code`. The name that the manager appends becomes a comment. */
 const scriptThat = (code: string) => `${location.origin}/run?${code}//`;
 
 const applications: FakeApplication[] = [];
@@ -160,7 +160,7 @@ test.each([
   expect(getHolds()).toEqual([]);
 });
 
-/** `start`: what happens. `delay`: after how many milliseconds the controls are created. */
+/** `start` is what happens to the video. `delay` is the number of milliseconds after which the controls are created. */
 test.for<[start: string, delay: number, isCued: boolean, requires: boolean, flags: number]>([
   ['a video waits for the viewer', 0, true, false, 0],
   ['a video waits for the controls', 0, false, true, 0],
@@ -258,7 +258,7 @@ test('a new video ends the modules of the last one', () => {
 
 const deferring = { fflags: 'web_player_defer_modules=true' };
 
-/** `at`: the second at which the end screen has to load. By default it loads after the first picture. */
+/** `at` is the second of the video at which the end screen has to load. By default it loads after the first picture. */
 test.for<[name: string, args: PlayerArgs, at?: number, flags?: number]>([
   ['of a short video', { length_seconds: '8' }],
   ['of a long one', { length_seconds: '60' }, 30],

@@ -25,16 +25,21 @@ import type { ModuleKey, ModuleSlots, PlayerModules, VisualizerModule } from './
 import { NetworkRoomWait } from './network-room-wait';
 import { getModuleClass } from './player-module';
 
-/** Milliseconds that playback waits for a module's script, or for the second screen of the last visit. */
+/**
+ * Milliseconds that playback waits for a module's script, or for the second screen that the viewer used on the last
+ * visit.
+ */
 const SILENCE_LIMIT = 5000;
 
-/** Modules for which a video may wait before it plays. */
+/** Modules for which playback may have to wait. */
 const heldModules = ['ux', 'ad', ...videoModules] as const;
 
-/** Modules that load when the viewer wants them. Their scripts are prefetched, so that this is quick. */
+/**
+ * Modules that load only when the viewer wants them. Their scripts are fetched ahead of time, so that this is quick.
+ */
 const nearbyModules = ['menus', 'captions'] as const;
 
-/** Creates the optional modules that the player and its video ask for, and disposes them. */
+/** Creates the optional modules that the player and its video need, and disposes them. */
 export class ModuleManager extends Disposable implements PlayerModules {
   readonly slots: ModuleSlots = {
     captions: null,
@@ -70,12 +75,18 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private readonly silenceTimer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), SILENCE_LIMIT));
   controlsHidden = false;
   areControlsExpected = false;
-  /** Replaces the player's own controls until they have loaded. */
+  /** Stands in for the player's own controls until they have loaded. */
   private fallbackControls: FallbackControls | undefined;
-  /** Owns the waits of the current video's modules, and ends them with the next video. */
+  /**
+   * Owns everything that waits for the right moment to load a module for the current video. Disposed with the next
+   * video.
+   */
   private waits = this.registerDisposable(new Disposable());
 
-  /** Every module gets `api`, which follows the presenting player. Only the ad module gets `mainApi`. */
+  /**
+   * `api` always stands for the player that is shown at the moment. Every module gets this object, except for the ad
+   * module, which gets `mainApi`.
+   */
   constructor(
     private readonly api: PlayerModuleApi,
     moduleBaseUrl: string,
@@ -107,7 +118,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.silenceTimer.start();
 
     this.endWaits();
-    // After the ads at its end, a video doesn't start again. Its end screen has to load now.
+    // A video that has ended doesn't start again after the ads that follow it. Its end screen has to load now.
     const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
     const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
     if (starts && !hasEnded) {
@@ -118,7 +129,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
     events.raiseInternalEvent('videoready', videoData);
   }
 
-  /** Whether the main video may have captions: it has some, or isn't known yet. Also works during an ad. */
+  /**
+   * Whether the main video may have captions: it has some, or its data hasn't loaded yet. This also works during an ad.
+   */
   private mayCaptionsCome(): boolean {
     const { mainPlayer } = this.application.players;
     const situation = { ...this.getSituation(), videoData: mainPlayer.videoData };
@@ -130,7 +143,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   /**
-   * Whether the module loads after the first picture. One that the video requires can't, because playback waits for it.
+   * Whether the module loads after the first picture. A module that the video requires loads at once, because playback
+   * waits for it.
    */
   private isDeferred(key: RuledModuleKey): boolean {
     const { requiredModules } = this.application.players.getVideoData();
@@ -138,7 +152,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     return moduleRules[key].canWait?.(this.api) ?? true;
   }
 
-  /** Loads the module now or, if it isn't needed yet, at the moment that its rule names. */
+  /** Loads the module at the moment that its rule in `moduleRules` names, or now if there is no reason to wait. */
   private loadInTime(key: RuledModuleKey): void {
     const { occasion } = moduleRules[key];
     const isAskedFor = key === 'captions' && this.captions.areWaiting();
@@ -155,7 +169,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     else this.loadAfterFirstPicture('ux');
   }
 
-  /** Whether the video starts without waiting for the viewer. */
+  /** Whether the video starts by itself, without waiting for the viewer. */
   private isStarting(): boolean {
     const { players, states } = this.application;
     return states.appState !== AppStates.Cued && !players.mainPlayer.states.state.isError();
@@ -163,7 +177,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private loadAfterFirstPicture(key: RuledModuleKey): void {
     if (this.isStarting()) {
-      // On a slow network, loading a module would interrupt the video. So the module waits until there is room for it.
+      // On a slow network, loading a module would interrupt the video. So this waits until the network has room for it.
       const load = () => this.whenRoomFor([key], () => this.loadModule(key));
       this.registerDisposable(new FirstPictureWait(this.api, load, PICTURE_PATIENCE));
     } else this.loadModule(key);
@@ -196,7 +210,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.waits = this.registerDisposable(new Disposable());
   }
 
-  /** Called for a cued video, which loads its other modules only when it starts. */
+  /** Loads the module for second screens. A cued video loads its other modules only when it starts. */
   loadRemoteModule(): void {
     this.endWaits();
     this.loadInTime('remote');
@@ -208,7 +222,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   /** Creates the module if it is wanted and doesn't exist yet, and starts it in the way that its rule defines. */
   private loadModule<K extends RuledModuleKey>(key: K): void {
-    // When the player is disposed, the application's state may change once more, which would load modules.
+    // When the player is disposed, the application's state may change once more. That must not load modules.
     if (this.isDisposed()) return;
     const rule: ModuleRule<NonNullable<ModuleSlots[K]>> = moduleRules[key];
     const isNew = !this.slots[key];
@@ -229,7 +243,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
   }
 
-  /** Returns null if the script hasn't loaded yet. When it has, `loadModule` runs again. */
+  /** Returns null if the module's script hasn't loaded yet. `loadModule` is called again when it has. */
   private createModule<K extends RuledModuleKey>(key: K): ModuleSlots[K] {
     const moduleClass = getModuleClass(key);
     if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
@@ -241,12 +255,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (!isRegistered) {
       this.onModuleMissing(key);
     } else if (key === 'ad') {
-      // If another video is loading by now, it will create the ad module itself.
+      // If another video is loading by now, the ad module is created together with that video.
       if (!this.application.players.mainPlayer.loading.capabilitiesKnown) return;
       this.createAdModule();
     } else {
       this.loadModule(key);
-      // The controls have no `layout` while their style sheet is missing. They then count as lost.
+      // Without their style sheet, the controls have no `layout`. They are then treated as if they had failed to load.
       if (key === 'ux' && !this.slots.ux?.layout) this.fallbackControls?.onLoss();
     }
     this.updateHold(key);
@@ -254,7 +268,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private onModuleMissing(key: ModuleKey): void {
     if (key !== 'ux') return;
-    // Removes what the controls had created before they failed.
+    // Removes what the controls may have created before they failed.
     this.unloadModule('ux', true);
     this.fallbackControls?.onLoss();
     this.stopExpectingControls();
@@ -326,10 +340,10 @@ export class ModuleManager extends Disposable implements PlayerModules {
     logError(error);
   }
 
-  /** Lets playback go on without the module, unless it has to wait for it. */
+  /** Lets playback start, unless it has to wait for this module. `isTimeUp` ends most waits. */
   private updateHold(key: ModuleKey, isTimeUp = false): void {
-    // Loaded modules release playback themselves, except for the controls, and for a second screen that doesn't answer
-    // in time.
+    // A loaded module releases playback itself when it is ready. This doesn't apply to the controls, nor to a second
+    // screen that doesn't answer in time.
     const mustWait = this.slots[key]
       ? key !== 'ux' && !(key === 'remote' && isTimeUp)
       : this.scripts.isOnItsWay(key) && !isTimeUp;
@@ -347,7 +361,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (!this.slots.ux && this.areControlsExpected) this.stopExpectingControls();
   }
 
-  /** Reports to the host that the options of the API may have changed. */
+  /** Tells the host page that the options of the API may have changed. */
   private raiseApiChange(): void {
     const { config, players, events } = this.application;
     const player = config.isTrustedEmbedder && players.presentingPlayer;

@@ -10,14 +10,18 @@ import { forgetModule, getModuleClass } from './player-module';
 
 /** Loads the scripts of the optional modules. The players of one page share their `<script>` elements. */
 export class ModuleScriptLoader extends Disposable {
-  /** The requested modules. False after a failure: the script may still load later, but nobody should wait for it. */
+  /**
+   * The requested modules. The value is false after a failure: the script may still load later, but nothing should wait
+   * for it.
+   */
   private readonly awaited = new Map<ModuleKey, boolean>();
   /** The scripts that this player has inserted into the page. */
   private readonly inserted = new Set<ModuleKey>();
 
   /**
-   * Without `baseUrl` no script can load. `onSettled` gets whether the module's class is there now. After a failure it
-   * may be called again, if the script loads after all.
+   * Without `baseUrl`, no script can load. `onSettled` is called when a module's script has loaded or failed.
+   * `isRegistered` tells whether the module's class exists now. After a failure, `onSettled` is called again if the
+   * script loads after all.
    */
   constructor(
     private readonly baseUrl: string,
@@ -41,7 +45,7 @@ export class ModuleScriptLoader extends Disposable {
     if (!this.baseUrl) {
       this.settle(key);
     } else if (!this.findScript(key)) {
-      // One style sheet serves all modules. It stays in the page for later players.
+      // All modules use the same style sheet. It stays in the page for later players.
       loadStylesheetOnce(`${this.baseUrl}ux.css`);
       this.inserted.add(getScriptName(key));
       const prepare = (script: HTMLScriptElement) => {
@@ -51,10 +55,10 @@ export class ModuleScriptLoader extends Disposable {
     }
   }
 
-  /** Lets the browser fetch the script when it is idle. The script runs only when the module is loaded. */
+  /** Lets the browser fetch the script when it is idle. This doesn't run the script. */
   prefetchModuleScript(key: ModuleKey): void {
-    // Firefox doesn't count a prefetch as a script. A content security policy that allows only scripts would block and
-    // report it.
+    // Does nothing in Firefox, which doesn't treat a prefetch as a script: a content security policy that allows only
+    // scripts would block and report it.
     if (isFirefox() || !this.baseUrl || this.findScript(key) || getModuleClass(key)) return;
     const link = document.createElement('link');
     link.rel = 'prefetch';
@@ -86,7 +90,8 @@ export class ModuleScriptLoader extends Disposable {
     const isRegistered = getModuleClass(key) !== undefined;
     const isKnownAsLost = !this.isOnItsWay(key);
     this.awaited.set(key, false);
-    // Without `baseUrl` the script can't load later. The next video may ask for it again.
+    // Forgets the request if it is done. Without `baseUrl`, the script can't load later, but the next video may ask for
+    // it again.
     if (isRegistered || !this.baseUrl) this.awaited.delete(key);
     if (!isRegistered) {
       if (isKnownAsLost) return;
@@ -98,7 +103,7 @@ export class ModuleScriptLoader extends Disposable {
   protected override releaseResources(): void {
     for (const name of this.inserted) {
       this.findScript(name)?.remove();
-      // Classes are removed with their script, so that the next player loads it again.
+      // Removes the classes together with their script, so that the next player loads both again.
       forgetModule(name);
       if (name === 'annotations_module') forgetModule('creatorendscreen');
     }
@@ -106,7 +111,7 @@ export class ModuleScriptLoader extends Disposable {
   }
 }
 
-/** The creator's end screen is in the same script as the annotations. */
+/** Returns the name of the module's script. The creator's end screen is in the same script as the annotations. */
 function getScriptName(key: ModuleKey): ModuleKey {
   return key === 'creatorendscreen' ? 'annotations_module' : key;
 }

@@ -20,7 +20,7 @@ export interface LoadableModule extends DisposableLike {
 /** A module with options that the API reads and sets. */
 export interface ModuleOptions {
   getOptionNames(): string[];
-  /** Reads the option when no value is given. */
+  /** Sets the option. Without a value, returns the option's current one. */
   applyOption(name: string, value?: unknown): unknown;
 }
 
@@ -31,15 +31,15 @@ export interface CaptionsModule extends LoadableModule, ModuleOptions {
   updateDisplaySettings(settings: Record<string, unknown>): void;
   resetDisplaySettings(): void;
   toggleCaptions(): void;
-  /** Unloads the captions because the host page wants it. */
+  /** Unloads the captions because the host page has asked for this. */
   unloadOnRequest(): void;
 }
 
 export interface EndscreenModule extends LoadableModule {
-  /** Called after the module was stored in its slot. */
+  /** Starts to wait for the end of the video. Called as soon as the module is in its slot. */
   awaitVideoEnd(): void;
   willHandleVideoEnd(): boolean;
-  /** Whether the next video is announced, with or without a countdown. */
+  /** Whether the next video is announced on the end screen, with or without a countdown. */
   isAutoplayShowing(): boolean;
   isCountdownRunning(): boolean;
 }
@@ -53,18 +53,18 @@ export interface AnnotationsModule extends LoadableModule, ModuleOptions {
 
 export interface CreatorEndscreenModule extends LoadableModule, ModuleOptions {}
 
-/** Playback on a second screen. */
+/** Plays the video on a second screen, such as a TV set. */
 export interface RemoteModule extends LoadableModule, Pick<ModuleOptions, 'applyOption'> {
   readonly presentingState: PlayerState;
   create(): void;
   getCurrentTime(): number;
   getProgressState(): ProgressState;
   sendControlCommand(name: string, ...args: unknown[]): void;
-  /** Opens or closes the receiver's own statistics. */
+  /** Shows or hides the statistics panel on the second screen. */
   sendStatsDebugCommand(): void;
   hasNext(): boolean;
   hasPrevious(): boolean;
-  /** Returns the video that the receiver plays next. */
+  /** Returns the video that the second screen plays next. */
   getSuggestion(): VideoData | null;
   playNextOnReceiver(): void;
   playPreviousOnReceiver(): void;
@@ -80,7 +80,7 @@ export interface AdModule extends LoadableModule {
   /** Sends "control_play" or "control_pause" to the ad. */
   publish(event: string): void;
   getStatsParams(): Record<string, unknown> | undefined;
-  /** Whether the video's title may be shown over the current ad. */
+  /** Whether the title of the main video may be shown over the current ad. */
   allowsInfoBar(): boolean;
   getOptionNames(): string[];
   handleOption(name: string, value?: unknown): unknown;
@@ -89,14 +89,14 @@ export interface AdModule extends LoadableModule {
 /** The view of a spherical video, which the viewer can also turn with keys. */
 export interface SphericalView {
   isInUse(): boolean;
-  /** Returns whether the view uses the key. */
+  /** Turns the view if this key does so. Returns false if the view doesn't use the key. */
   handleKeyDown(keyCode: number): boolean;
   handleKeyUp(keyCode: number): void;
 }
 
 export interface WebglModule extends LoadableModule {
   readonly view: SphericalView | null;
-  /** Whether the module has changed the media element, so that a new player needs another one. */
+  /** Whether the module has changed the media element so much that another player needs a new one. */
   needsNewElement(): boolean;
   getRenderInfo(): Record<string, unknown>;
   getProperties(): Record<string, unknown>;
@@ -118,7 +118,7 @@ export interface InitializedModule extends LoadableModule {
 /** The settings menu, for modules that add rows to it. */
 export interface SettingsMenuApi {
   addSettingsItem(item: MenuItem): void;
-  /** `panel`: the submenu of the row. If it is open, the menu leaves it. */
+  /** Removes the row from the menu. `panel` is the row's submenu: if it is open, the menu closes it. */
   removeSettingsItem(item: MenuItem, panel?: PopupPanel): void;
   pushPanel(panel: PopupPanel): void;
   goBack(): void;
@@ -131,20 +131,20 @@ export interface PlayerChromeApi {
   setControlsAllowed(allowed: boolean): void;
   wakeUpControls(): void;
   handleGlobalKeyDown(keyCode: number, shift: boolean): boolean | undefined;
-  /** Returns the player's area without the visible bars. With `ignoreAutohide`, hidden bars count as visible. */
+  /** Returns the part of the player that no control bar covers. With `ignoreAutohide`, hidden bars count as visible. */
   getVideoAreaRect(ignoreAutohide?: boolean): { left: number; top: number; width: number; height: number };
-  /** Puts a popup beside its anchor, where the bars leave room for it. */
+  /** Places a popup beside its anchor, where the control bars leave room for it. */
   positionPopup(popup: HTMLElement, anchor: Element): void;
-  /** Whether the controls are larger, as in fullscreen. */
+  /** Whether the controls are larger than usual, as in fullscreen. */
   isBigMode(): boolean;
   /** Whether the viewer uses a touch screen. */
   isTouchMode(): boolean;
-  /** Null in a player without a control bar, and before "menusready". */
+  /** Returns null in a player without a control bar, and before the event "menusready". */
   getSettingsMenu(): SettingsMenuApi | null;
 }
 
 export interface UxModule extends InitializedModule {
-  /** Undefined until the controls can be used, some time after `init`. */
+  /** The methods of the controls. Undefined until the controls can be used, which is some time after `init`. */
   readonly layout?: PlayerChromeApi;
 }
 
@@ -158,8 +158,8 @@ export interface OptionModule extends InitializedModule {
 }
 
 /**
- * One slot per module, null while the module doesn't exist. `../../README.md` describes the modules whose scripts
- * aren't in this repository.
+ * The optional modules by name. A slot is null while its module doesn't exist. `../../README.md` describes the modules
+ * whose scripts aren't in this repository.
  */
 export interface ModuleSlots {
   captions: CaptionsModule | null;
@@ -187,30 +187,32 @@ export type ModuleKey = keyof ModuleSlots;
 export interface PlayerModules extends DisposableLike, PendingTimings {
   readonly slots: Readonly<ModuleSlots>;
   readonly captions: CaptionRequests;
-  /** Whether the host has hidden the controls. This also applies to controls that load later. */
+  /** Whether the host page has hidden the controls. This also applies to controls that load later. */
   controlsHidden: boolean;
-  /** Whether the controls have loaded, or are expected to. "controlsmissing" fires when they no longer are. */
+  /** Whether the controls have loaded, or will load. The event "controlsmissing" fires if this becomes false. */
   readonly areControlsExpected: boolean;
   /** Creates the modules that a loaded video asks for. */
   createModulesForVideo(): void;
   loadDeferredModules(): void;
-  /** Loads the controls as soon as they don't delay the first picture. */
+  /** Loads the controls, as soon as this doesn't delay the first picture. */
   loadUxModule(): void;
-  /** Calls back, mostly at once, when the controls may replace the fallback controls. */
+  /** Calls back when the controls may replace the fallback controls. Usually this is at once. */
   whenControlsMayChange(callback: () => void): void;
-  /** Called when the player's own controls can be used. */
+  /** Removes the simple controls that are shown at first. Called when the real controls can be used. */
   removeFallbackControls(): void;
-  /** Handles an error of a module, also after its start, so that the video plays on without it. */
+  /**
+   * Logs an error of a module, and lets the video play without it. Modules also call this for errors after their start.
+   */
   onModuleError(key: ModuleKey, error: unknown): void;
-  /** Fetches the scripts of menus and captions before the viewer opens them. */
+  /** Fetches the scripts of the menus and the captions before the viewer opens them. */
   prefetchNearbyModules(): void;
   loadRemoteModule(): void;
-  /** Loads the menus of the controls. "menusready" fires when they are there. */
+  /** Loads the menus of the controls. The event "menusready" fires when they can be used. */
   loadMenus(): void;
-  /** Ends the modules of the last video or, with `force`, all modules. */
+  /** Disposes or pauses the modules of the last video. With `force`, disposes all modules. */
   unloadModules(force?: boolean): void;
   destroyAdModule(): void;
-  /** The ad module outlives its video. This starts it again if the new video has ads. */
+  /** Starts the ad module again if the new video has ads. The module itself stays from one video to the next. */
   restartAdModule(videoData: VideoData): void;
   /** Returns null unless the video may have a music visualizer. */
   getVisualizerModule(): VisualizerModule | null;

@@ -9,7 +9,10 @@ import type { ModuleKey } from './module-types';
 const CHECK_MS = 200;
 const PATIENCE_MS = 30_000;
 
-/** Calls back, maybe at once, when scripts can load without interrupting the video. After 30 s it calls back anyway. */
+/**
+ * Calls back when scripts can load without interrupting the video, which may be at once. Calls back after 30 seconds in
+ * any case.
+ */
 export class NetworkRoomWait extends Disposable {
   private readonly start = nowMs();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.check(), CHECK_MS));
@@ -17,7 +20,7 @@ export class NetworkRoomWait extends Disposable {
   constructor(
     private readonly players: PlayerRegistry,
     private readonly modules: readonly ModuleKey[],
-    /** Whether all the modules have loaded or are loading by now. */
+    /** Returns whether all the modules have loaded or are loading by now, so that there is no reason to wait. */
     private readonly areComing: () => boolean,
     private readonly callback: () => void,
   ) {
@@ -27,7 +30,7 @@ export class NetworkRoomWait extends Disposable {
 
   private check(): void {
     const { presentingPlayer: player } = this.players;
-    // Loading can't interrupt a paused video, and its viewer will soon need the controls.
+    // Doesn't wait during a pause: loading can't interrupt a paused video, and its viewer will soon need the controls.
     const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
     const bytes = this.modules.reduce((sum, key) => sum + getScriptBytes(key), 0);
     const hasRoom = isPaused || this.areComing() || player?.resources.loader?.grantRoomFor(bytes) !== false;

@@ -17,9 +17,9 @@ import { getPresentingPlayerState, togglePlayback } from './presenting-playback'
 
 export { cancelAutoplay, getPlayerChrome, getPresentingPlayerState, togglePlayback };
 
-/*
- * Functions for modules and controls, in addition to the methods of their API object. Without a player type they act on
- * the API object's player or, if it has none, on the presenting one.
+/**
+ * Functions for modules and controls, in addition to the methods of their API object. Without a player type, they act
+ * on the API object's player or, if it has none, on the player that is shown.
  */
 
 export function getModuleManager(api: PlayerModuleApi): PlayerModules {
@@ -46,7 +46,7 @@ function isOnSecondScreen(api: PlayerModuleApi): boolean {
   return api.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
 }
 
-/** Returns functions that convert between the times of a stream's segments and the player's times. */
+/** Returns functions that convert between the times of the media's segments and the times that the viewer sees. */
 export function getTimeLines(api: PlayerModuleApi): Pick<Seeking, 'toMediaTime' | 'toPlayerTime'> {
   return api.application.players.mainPlayer.seeking;
 }
@@ -106,7 +106,10 @@ export function removeCueRangeNamespace(api: PlayerModuleApi, namespace: string,
   publishRemovedRanges(api, ranges, type);
 }
 
-/** Reports removed ranges only for the presenting player, as no others are shown. */
+/**
+ * Reports to the view and the host page that ranges were removed. Does nothing for players that aren't shown, because
+ * their ranges aren't either.
+ */
 function publishRemovedRanges(api: PlayerModuleApi, ranges: CueRange[], type = api.getPlayerType()): void {
   const { players, cueEvents } = api.application;
   const isShown = !type || type === players.computePresentingPlayerType();
@@ -119,7 +122,7 @@ export function isEndscreenAutoplayActive(api: PlayerModuleApi): boolean {
   return getModuleManager(api).slots.endscreen?.isAutoplayShowing() ?? false;
 }
 
-/** Whether a module handles the end of the video. The controls then do nothing there. */
+/** Whether a module handles the end of the video. The controls then show nothing there. */
 export function isVideoEndHandledByModule(api: PlayerModuleApi): boolean {
   const { modules, players } = api.application;
   return Boolean(modules.slots.endscreen?.willHandleVideoEnd()) || players.getVideoData().hasPlayerArg('zpc_module');
@@ -144,7 +147,7 @@ export function isVisualizerShowing(api: PlayerModuleApi): boolean {
 
 // Formats and quality
 
-/** Returns the qualities that the presenting player offers, by name. */
+/** Returns the qualities of the current video, by name. */
 export function getAvailableVideoQualities(api: PlayerModuleApi): Record<string, VideoInfo> {
   const qualities: Record<string, VideoInfo> = {};
   for (const info of api.application.players.presentingPlayer?.quality.getAvailableQualities() ?? []) {
@@ -178,9 +181,9 @@ export function getPlayerContentBounds(api: PlayerModuleApi, force?: boolean): R
   return getPlayerChrome(api)?.getVideoAreaRect(force) ?? { left: 0, top: 0, ...rootView.computePlayerSize() };
 }
 
-// Visual elements: the host gets a log of those that the viewer sees and clicks
+// Visual elements: parts of the player for which the host page logs when the viewer sees or clicks them
 
-/** `type` is the service's number for this kind of element. Elements that weren't registered are never logged. */
+/** Registers an element for this log. `type` is the service's number for this kind of element. */
 export function registerVisualElement(api: PlayerModuleApi, element: Element, owner: Disposable, type: number): void {
   const { config, visualElements } = api.application;
   if (config.interactionLoggingEnabled) visualElements.registerVisualElement(element, owner, type);

@@ -2,7 +2,7 @@ import { Disposable } from '../../base/events/disposable';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { PlayerEventMap } from '../app/player-event-map';
 
-/** A module's or control's subscriptions to the player's events. They end with their owner. */
+/** The subscriptions of one module or control to the player's events. All of them end when this object is disposed. */
 export class PlayerListeners extends Disposable {
   private readonly keys = new Set<number>();
 
@@ -10,7 +10,7 @@ export class PlayerListeners extends Disposable {
     super();
   }
 
-  /** Returns a key for `unlisten`. */
+  /** Subscribes to the event. Returns a key for `unlisten`. */
   listen<E extends keyof PlayerEventMap>(event: E, handler: (...args: PlayerEventMap[E]) => unknown): number {
     const key = this.channel.subscribe(event, handler);
     this.keys.add(key);

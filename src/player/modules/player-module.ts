@@ -17,17 +17,17 @@ export class PlayerModule<Topics extends TopicMap = AnyTopics>
     super();
   }
 
-  /** Subclasses call this one first, then fetch their data and show themselves. */
+  /** Marks the module as loaded. Subclasses call this method at the start of their own `load`. */
   load(): void {
     this.loaded = true;
   }
 
-  /** Subclasses undo their `load` and call this one. */
+  /** Marks the module as unloaded. Subclasses override this method to undo their `load`, and call it. */
   unload(): void {
     this.loaded = false;
   }
 
-  /** Returns false in modules that outlive their video. */
+  /** Returns false in modules that are kept for the next video. */
   shouldUnloadOnVideoChange(): boolean {
     return true;
   }
@@ -42,7 +42,7 @@ export class PlayerModule<Topics extends TopicMap = AnyTopics>
   }
 }
 
-/** The ad module works on the main player, whichever player presents. */
+/** The class of the ad module. Its API object always stands for the main player, whichever player is shown. */
 type AdModuleClass = new (application: ApplicationContext, mainApi: PlayerModuleApi) => AdModule;
 
 export type ModuleClasses = {
@@ -51,7 +51,10 @@ export type ModuleClasses = {
   ) => NonNullable<ModuleSlots[K]>;
 } & { ad: AdModuleClass };
 
-/** All players of a build share the classes: a module script runs only once in the page. */
+/**
+ * Returns the modules' classes by name. All players of the same build share them, because a module's script runs only
+ * once in the page.
+ */
 const getModuleClasses = () => adoptPageGlobal<Partial<ModuleClasses>>(`zv.player.modules_.${buildName}`, () => ({}));
 
 /** Registers a module's class. Module scripts call this when they run. */

@@ -17,7 +17,7 @@ export function getPresentingPlayerState(
   return (players.getPlayerByType(type) ?? players.mainPlayer).states.state;
 }
 
-/** Plays or pauses, for clicks, buttons and keys that do both. */
+/** Plays or pauses. Clicks, buttons and keys that do both call this function. */
 export function togglePlayback(api: PlayerModuleApi): void {
   if (getPresentingPlayerState(api).isEffectivelyPlaying()) {
     api.pauseVideo();

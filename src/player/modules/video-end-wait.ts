@@ -5,12 +5,12 @@ import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import { FirstPictureWait } from './first-picture';
 import { PlayerListeners } from './player-listeners';
 
-/** Seconds before the end of the video: enough to load a script and what it shows. */
+/** How many seconds before the end of the video this calls back: enough time to load a script and what it shows. */
 const LEAD_SECONDS = 30;
 
 /**
- * Calls back when the end of the video is near, after a seek only once the picture shows. If a second screen plays,
- * calls back at once, because that screen doesn't report the end in time.
+ * Calls back shortly before the end of the video. After a seek to that part, waits until the picture there is shown. If
+ * a second screen plays, calls back at once, because that screen doesn't report the end in time.
  */
 export class VideoEndWait extends Disposable {
   constructor(api: PlayerModuleApi, callback: () => void) {

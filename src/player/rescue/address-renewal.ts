@@ -9,33 +9,33 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
 const MAX_RELOADS = 10;
-/** If an address expires within these seconds, this counts as the cause of a failure. */
+/** Seconds. If a failed address expires within this time, its expiry counts as the cause of the failure. */
 const EXPIRY_MARGIN = 1800;
 
-/** What is being done about expired addresses. */
+/** What the player is doing about expired addresses. */
 enum Step {
   None,
   /** The addresses have expired during a pause. New ones are requested when somebody plays or seeks. */
   PutOff,
-  /** The service was asked for new addresses, and hasn't answered yet. */
+  /** The service has been asked for new addresses, and hasn't answered yet. */
   Asked,
-  /** The application was asked to load the whole video again. */
+  /** The application has been asked to load the whole video again. */
   ReloadWanted,
 }
 
-/** Gets new addresses from the service when those of the media have expired. The same playback then goes on. */
+/** Gets new addresses from the service when those of the media have expired. The playback then continues. */
 export class AddressRenewal {
   private step = Step.None;
-  /** A copy of the video's data, which gets the new addresses from the service. */
+  /** A copy of the video's data, for which the service is asked for new addresses. */
   private answer: VideoData | null = null;
   /** How often the current video has got new addresses. */
   private count = 0;
-  /** The bytes that had been received when the loader last got new addresses. */
+  /** The bytes that the page had received in all when the loader last got new addresses. */
   private receivedBytes = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Called when a new video begins. */
+  /** Forgets the renewals for the last video. Called when a new video begins. */
   reset(): void {
     this.cancel();
     this.count = 0;
@@ -56,23 +56,27 @@ export class AddressRenewal {
     return this.step === Step.PutOff;
   }
 
-  /** Whether to ask for new addresses. Not if that is being done already, or hasn't helped before. */
+  /**
+   * Whether to ask for new addresses. Returns false if this is being done already, has been done too often, or didn't
+   * help the last time.
+   */
   isWorthTrying(): boolean {
     if (this.isUnderWay() || this.step === Step.ReloadWanted) return false;
     const { config, videoData } = this.player;
     const isWithinLimit = videoData.reloadCount + this.count < (videoData.playbackStarted ? MAX_RELOADS : 1);
-    // If the last addresses have brought no data, the server refuses them for another reason.
+    // If the last new addresses have brought no data, the server must have another reason to refuse them.
     const hasHelped = config.schedule.totalBytes !== this.receivedBytes;
     return isWithinLimit && hasHelped;
   }
 
   /**
-   * Whether the address of a single file has expired. The element loads such a file itself, and doesn't report why it
-   * failed.
+   * Whether the address of a video that is a single file has expired. The element loads such a file itself and doesn't
+   * report why it failed, so this reads the expiry time in the address.
    */
   isFileExpired(): boolean {
     const url = this.player.videoData.currentFormatSource?.getSourceUrlHandle()?.url;
-    // Playlists written by the player itself and media from elsewhere have no expiry time.
+    // Playlists written by the player itself and media from elsewhere have no expiry time, so this returns false for
+    // them.
     const expiry = url && isTrustedStreamUrl(url) && new MediaUrl(url).get('expire');
     return Boolean(expiry) && Number(expiry) < Date.now() / 1000 + EXPIRY_MARGIN;
   }
@@ -80,39 +84,40 @@ export class AddressRenewal {
   /** Gets new addresses now or, during a pause, when playback needs them. */
   startOrPutOff(): void {
     const { mediaElement, resources, states, videoData } = this.player;
-    // If the element itself isn't paused, playback is about to go on, although the state is still "paused".
+    // If the state is "paused" but the element isn't, playback is about to go on, so the addresses are needed now.
     const isPaused = states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false;
     if (!isPaused || this.isPictureMissing()) {
       this.start();
       return;
     }
     this.step = Step.PutOff;
-    // A new loader would begin at the live head, so the old one is kept.
+    // Keeps the loader of a live stream, because a new one would begin at the newest media instead of the current
+    // position.
     if (videoData.isLivePlayback) resources.loader?.pauseLoader(true);
     else resources.disposeLoader();
   }
 
   /**
-   * Whether a paused video still lacks its picture, as after a seek, and so needs the addresses now. Not for live
-   * streams: they are loaded again as a whole, which would also play them.
+   * Whether a paused video has no picture yet, for example after a seek, and so needs the addresses now. Returns false
+   * for live streams: they would be loaded again as a whole, which would also play them.
    */
   private isPictureMissing(): boolean {
     const { mediaElement, videoData } = this.player;
     return !videoData.isLivePlayback && !!mediaElement && mediaElement.getReadyState() < HAVE_CURRENT_DATA;
   }
 
-  /** Called when somebody plays or seeks. */
+  /** Gets new addresses if this was put off during a pause. Called when somebody plays or seeks. */
   startIfPutOff(): void {
-    // A listener of this may call it again, so the step is checked.
+    // Starts only once, although `start` may raise events whose listeners call this method again.
     if (this.isPutOff()) this.start();
   }
 
   start(): void {
     const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, states, videoData } = this.player;
     const { clientPlaybackNonce, formatSet, manifest, videoId, visitorData } = videoData;
-    // A live stream goes on at its head. Loading the whole video again finds the head best.
+    // A live stream with a manifest file is loaded again as a whole: that finds the live head best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
-    // Ads get no new addresses, as the video follows them.
+    // Only the main player gets new addresses. An ad doesn't need them, because the video follows it in any case.
     if (playerType !== PlayerTypes.Main || !videoId || !formatSet || isHeadWanted) {
       this.requestReload();
       return;
@@ -125,20 +130,23 @@ export class AddressRenewal {
     answer.subscribe('onStatusFail', (refusal) => recovery.onStatusFail(refusal));
     answer.subscribe('dataloaderror', (error) => {
       if (error.fatal) recovery.onFatalError(error);
-      // While there is media to play, or nobody plays, the request may be repeated once more.
+      // Nobody is waiting for media at the moment, so the request may be repeated once more.
       else if (!states.state.isBuffering()) answer.videoInfoRequest.settings!.maxRetries++;
     });
-    // While the loader waits, the servers can't refuse more requests, which would make it doubt the format.
+    // Pauses the loader: the servers would refuse its next requests, and it would wrongly take the format for broken.
     if (mediaElement) resources.loader?.pauseLoader(true);
     infoRequests.requestVideoInfo(answer);
   }
 
-  /** Asks the application to load the whole video again. During a pause or an ad this waits, as it would end them. */
+  /**
+   * Asks the application to load the whole video again. Puts this off during a pause or an ad, because it would end
+   * them.
+   */
   private requestReload(): void {
     const { mediaElement, resources, states } = this.player;
     if (!mediaElement || states.state.isPausedByViewer()) {
       this.step = Step.PutOff;
-      // Otherwise the loader's next requests would be refused, too, and start all this again.
+      // Disposes the loader, because its next requests would be refused, too, and start all this again.
       if (!mediaElement) resources.disposeLoader();
       return;
     }
@@ -152,7 +160,7 @@ export class AddressRenewal {
       track.replaceUrl(answer.captionTracks.find(({ vssId }) => vssId === track.vssId)?.getUrl());
     }
     const finish = (isRenewed: boolean) => {
-      // Another video may have replaced this one.
+      // Ignores the answer if another video has replaced this one.
       if (this.answer !== answer) return;
       this.cancel();
       if (isRenewed) this.goOn();
@@ -160,12 +168,12 @@ export class AddressRenewal {
     };
     if (!videoData.formatSet?.isAdaptive()) this.renewSources(answer, finish);
     else if (!videoData.manifest!.sourceUrl) finish(renewStreamUrls(videoData, answer.adaptiveFormats));
-    // This leads to another call of `takeAnswer`, then with a manifest.
+    // Requests the manifest. `takeAnswer` is called again when it has arrived.
     else if (answer.needsManifestFetch) infoRequests.requestManifest(answer);
     else finish(!!answer.manifest && renewManifest(videoData, answer.manifest));
   }
 
-  /** The element loads its media itself, so it has to get the new address. */
+  /** Takes over the new addresses for media that the element loads itself, and creates the formats again. */
   private renewSources(answer: VideoData, finish: (isRenewed: boolean) => void): void {
     const { background, config, recovery, videoData } = this.player;
     const { fmtList, hlsFormats, hlsvp, progressiveFormatMap } = answer;
@@ -190,7 +198,7 @@ export class AddressRenewal {
       resources.signRequests(videoData.manifest!);
       this.receivedBytes = config.schedule.totalBytes;
     }
-    // Applying the constraint chooses one of the new sources.
+    // Applies the quality again, which chooses one of the new sources.
     else quality.applyQualityConstraint('i');
     recovery.restorePlayback();
   }

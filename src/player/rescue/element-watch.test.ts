@@ -22,7 +22,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** `cause` changes the element without any event. */
+/** `cause` changes the element without firing an event. */
 test.each<[fault: string, report: string, cause: (made: TestPlayer) => void, isPaused: boolean, time: number]>([
   ['stands still', 'stands still', ({ page }) => page.set({ paused: true }), false, 10.2],
   [

@@ -5,9 +5,11 @@ import { HAVE_CURRENT_DATA, HAVE_FUTURE_DATA, type MediaElement } from '../../me
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** Milliseconds that a fault has to last, because the element's own events correct most of them. */
+/**
+ * Milliseconds that a fault has to last before it is corrected. The element's own events correct most faults sooner.
+ */
 const GRACE = 1000;
-/** Seconds by which a seek may miss its target. */
+/** Seconds by which the element may miss the target of a seek. */
 const SEEK_TOLERANCE = 2;
 
 interface Fault {
@@ -74,7 +76,10 @@ export class ElementWatch extends Disposable {
     super();
   }
 
-  /** Called after each change of the state, and with each check of the progress. */
+  /**
+   * Looks for a fault, and corrects it if it lasts. Called after each change of the state, and regularly during
+   * playback.
+   */
   look(): void {
     const fault = this.findFault();
     if (fault && fault === this.suspected) return;

@@ -15,41 +15,42 @@ import type { PlayerContext } from '../video/player-context';
 
 /** Milliseconds without data, or without an answer from the server, after which the file is requested again. */
 const PATIENCE = 15_000;
-/** If a timer fires this many milliseconds late, the page was suspended meanwhile. */
+/** Milliseconds. If a timer fires later than planned by this much, the page was suspended meanwhile. */
 const STANDSTILL = 2000;
 /**
- * Milliseconds before the first of `TRIES` retries. Each further wait is twice as long, so that all take about
- * `PATIENCE`.
+ * Milliseconds before the first of `TRIES` retries. Each wait is twice as long as the one before, so that all of them
+ * together take about `PATIENCE`.
  */
 const FIRST_WAIT = 1000;
 const TRIES = 4;
-/** Failures within this many seconds of the video count as one place. */
+/** Seconds. If two failures are closer together in the video than this, they count as the same place. */
 const SAME_PLACE = 1;
 // The lowest HTTP status of each kind of failure.
 const REFUSAL = 400;
 const SERVER_FAILURE = 500;
 
-/** After these events the element waits for its file, or has got a part of it. */
+/** Events after which the element waits for its file, or has got a part of it. */
 const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'waiting'];
 
 enum FileState {
   /** The element is loading the file, or has all that it needs. */
   Waiting,
-  /** The element has failed. The server is asked why, and then for the file again. */
+  /** The element has failed. The server is asked for the reason, and the file may then be requested again. */
   Asking,
   /** The file has failed for good, and not because of the server. */
   Broken,
 }
 
 /**
- * Watches over single files, which the media element loads by itself. The element would wait for an answer for ever,
- * and reports a missing network or a busy server as a broken file. All other media is up to the streaming loader.
+ * Watches over videos that are a single file, which the media element loads by itself. The element would wait for the
+ * server for ever, and it reports a missing network or a busy server as a broken file. Other media is requested by the
+ * streaming loader, which has its own retries.
  */
 export class FileWatch extends Disposable {
   private state = FileState.Waiting;
-  /** Ends the wait for a silent file, or the wait before the next try. */
+  /** Fires when no data has come for too long, or when it is time for the next retry. */
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onTimer()));
-  /** The element's position when the last wait began. */
+  /** The element's position when it last began to wait for data. */
   private lastPosition = Number.NaN;
   private wasSilent = false;
   private waitingSince = 0;
@@ -63,7 +64,7 @@ export class FileWatch extends Disposable {
     super();
   }
 
-  /** Called when a new video begins. */
+  /** Forgets the failures of the last video. Called when a new video begins. */
   reset(): void {
     this.state = FileState.Waiting;
     this.timer.stop();
@@ -98,7 +99,7 @@ export class FileWatch extends Disposable {
     const { mediaElement: element } = this.player;
     if (!element) return;
     if (this.state === FileState.Waiting) this.onSilence(element);
-    // If the element has no error any more, it has got another source, which must not be stopped.
+    // If the element has no error any more, it has got another source by now, which must not be stopped.
     else if (element.getErrorCode()) this.askAgain();
   }
 
@@ -116,7 +117,7 @@ export class FileWatch extends Disposable {
     }
   }
 
-  /** Whether the viewer is waiting for the file. */
+  /** Whether the viewer is waiting for data of the file. */
   private isFileMissing(element: MediaElement): boolean {
     const { states, videoData } = this.player;
     // HLS files aren't watched: the platform itself decides how long to wait, and reports little about its progress.
@@ -126,7 +127,7 @@ export class FileWatch extends Disposable {
     return isLoading && (states.state.isEffectivelyPlaying() || states.state.isAwaitingPicture());
   }
 
-  /** Whether playback moves on. After a seek, some elements do so without reporting enough media in `readyState`. */
+  /** Whether playback moves on. After a seek, some elements do so although `readyState` says that they lack media. */
   private hasPlayed(element: MediaElement): boolean {
     return element.getReadyState() >= HAVE_CURRENT_DATA && element.getCurrentTime() !== this.lastPosition;
   }
@@ -134,7 +135,7 @@ export class FileWatch extends Disposable {
   // An element that has failed
 
   /**
-   * Returns whether the file failed only because the device is offline. It is then requested again when the browser is
+   * Returns whether the file failed only because the device is offline. If so, requests it again when the browser is
    * back online.
    */
   awaitsNetwork(): boolean {
@@ -145,8 +146,8 @@ export class FileWatch extends Disposable {
   }
 
   /**
-   * Returns whether the server may be at fault. If so, the server is asked, and the file is tried again or fails for
-   * good.
+   * Returns whether the server may be the reason for the failure. If so, asks the server for its status. Depending on
+   * the answer, the file is requested again or fails for good.
    */
   isServerSuspected(element: MediaElement): boolean {
     if (this.state === FileState.Broken || !this.isFetchedByElement()) return false;
@@ -181,8 +182,8 @@ export class FileWatch extends Disposable {
   }
 
   /**
-   * Whether the file fails here for the first time. It then gets another try, as the server may have recovered before
-   * it was asked.
+   * Whether the file fails at this position for the first time. It then gets another try, because the server may have
+   * recovered before it was asked.
    */
   private isFirstFailureHere(): boolean {
     const time = this.player.seeking.getCurrentTime();
@@ -212,8 +213,9 @@ export class FileWatch extends Disposable {
 }
 
 /**
- * Asks for the status with GET, as the element does, because signed addresses may refuse other methods. An answer that
- * the page can't read counts as a failure of the server: busy servers leave out the headers that would allow it.
+ * Returns the HTTP status of the file. Uses GET, as the element does, because signed addresses may refuse other
+ * methods. An answer that the page can't read counts as a failure of the server: busy servers leave out the headers
+ * that would allow the page to read it.
  */
 async function askStatus(url: string): Promise<number> {
   const answer = fetch(url, { cache: 'no-store' }).then(({ body, status }) => {

@@ -5,19 +5,25 @@ import type { MediaTime } from '../../media/time-lines';
 import type { MediaSpan } from '../../streaming/buffers/media-changes';
 import type { PlayerContext } from '../video/player-context';
 
-/** Elements may stop up to this many seconds before the end of their media. */
+/** Seconds. Elements may stop by up to this much before the end of their media. */
 const STOP_MARGIN = 0.5;
 /**
- * Seconds. A shorter hole counts as having no length, because sound and picture don't start at exactly the same time.
+ * Seconds. A shorter hole counts as having no length, because sound and picture rarely start at exactly the same time.
  */
 const LEAST_LENGTH = 0.05;
 /** Seconds by which a timer may fire too early. */
 const TIMER_MARGIN = 0.05;
 
-/** Milliseconds before the player jumps to late first media. Most elements do this by themselves. */
+/**
+ * Milliseconds. If the media begins later than the video, the player waits this long before it jumps there, because
+ * most elements do this by themselves.
+ */
 const BEGINNING_PATIENCE_MS = 200;
 
-/** Moves the element over the next hole in its media. The state doesn't change, so playback seems to just go on. */
+/**
+ * Moves the element over the next hole in its media. The player's state doesn't change, so playback seems to go on
+ * without a break.
+ */
 export class HoleJump extends Disposable {
   private hole: MediaSpan | null = null;
   private target: MediaTime = Number.NaN;
@@ -37,7 +43,7 @@ export class HoleJump extends Disposable {
     this.follow();
   }
 
-  /** Called with each update of the position. */
+  /** Plans the jump for the moment when playback reaches the hole. Called with each update of the position. */
   follow(): void {
     const { hole } = this;
     const element = this.player.mediaElement;
@@ -47,7 +53,7 @@ export class HoleJump extends Disposable {
     else this.timer.startTimerIfIdle(BEGINNING_PATIENCE_MS);
   }
 
-  /** Returns whether the element only waits because of a hole, which it then jumps over. */
+  /** Returns whether the element is waiting only because of a hole. If so, jumps over the hole. */
   onWaiting(element: MediaElement): boolean {
     return this.isUnderWay(element) || this.jump();
   }
@@ -69,7 +75,10 @@ export class HoleJump extends Disposable {
   }
 }
 
-/** Whether the hole has no length. The element stops there all the same, and needs a seek to go on. */
+/**
+ * Whether the hole is so short that it counts as having no length. The element stops there all the same, and needs a
+ * seek to go on.
+ */
 const isBreak = ({ start, end }: MediaSpan) => end < start + LEAST_LENGTH;
 const isLateBeginning = (hole: MediaSpan) => hole.start === 0 && !isBreak(hole);
 

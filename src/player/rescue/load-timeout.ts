@@ -5,10 +5,10 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
 const TIMEOUT = 15000;
-/** With at least this many seconds buffered, playback isn't waiting for data. */
+/** Seconds. If at least this much media is buffered, playback isn't waiting for data. */
 const ENOUGH_AHEAD = 5;
 
-/** Reports a playback that hasn't started in time. Only under an experiment is its media also loaded again. */
+/** Reports a playback that hasn't started in time. In an experiment, its media is also loaded again. */
 export class LoadTimeout extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onLoadSoftTimeout(), TIMEOUT));
   /** How often the media was loaded again, in all videos of this player. */

@@ -6,7 +6,7 @@ import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
 let made: TestPlayer;
-/** Asks the service for the video. */
+/** Replaces the request for the video's data, and records the calls. */
 let request: ReturnType<typeof vi.fn>;
 
 beforeEach(() => {

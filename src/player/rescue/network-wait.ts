@@ -6,12 +6,12 @@ import type { PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** Least milliseconds between two requests, however often the viewer presses play. */
+/** Milliseconds that have to pass between two requests, however often the viewer presses play. */
 const SHORTEST_WAIT = 1000;
 
 /**
- * Whether the failure may pass. Refusals by the service don't, but a busy server does, and so does a missing segment of
- * a live stream.
+ * Whether the failure may soon be over. A refusal by the service is final, but a busy server isn't, nor is a missing
+ * segment of a live stream.
  */
 function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean): boolean {
   if (errorCode.startsWith('manifest.')) return details.rc !== 400 && !details.successButUnplayable;
@@ -21,35 +21,35 @@ function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean
 }
 
 /**
- * Handles failures of the network, which are never final. While the error shows, the service is asked again and again,
- * and at once when somebody plays. When it answers, the video goes on.
+ * Handles failures of the network, which are never final. While the error is shown, the service is asked again and
+ * again, and at once when somebody presses play. When the service answers, the video continues.
  */
 export class NetworkWait extends Disposable {
   private readonly timer = this.registerDisposable(new RetryTimer(() => this.ask()));
   private lastRequestTime = 0;
   private isOn = false;
-  /** Whether the video should play as soon as it can. */
+  /** Whether the video is to play as soon as the failure is over. */
   isPlayWanted = false;
 
   constructor(private readonly player: PlayerContext) {
     super();
   }
 
-  /** Called when another video begins, or when another error is final. */
+  /** Stops asking the service. Called when another video begins, or when another error is final. */
   end(): void {
     this.timer.stop();
     this.timer.failureCount = 0;
     this.isOn = false;
   }
 
-  /** Whether an error shows that may pass. */
+  /** Whether the player shows an error that may soon be over. */
   isErrorPassing(): boolean {
     return this.isOn && this.player.states.state.isError();
   }
 
   /**
-   * Starts to wait if the failure may pass, and returns whether that is so. Failed ads aren't waited for, as the video
-   * follows them.
+   * Starts to ask the service again, and returns true, if the failure may soon be over. Returns false for ads, because
+   * the video simply follows a failed ad.
    */
   begin(error: PlaybackError): boolean {
     const { playerType, states, videoData } = this.player;
@@ -57,13 +57,13 @@ export class NetworkWait extends Disposable {
     if (isAd || !isPassingFailure(error, videoData.isLivePlayback)) return false;
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;
-    // A reload has reset `failureCount`, but `reloadCount` still has the number of tries.
+    // A reload has reset `failureCount`, but not `reloadCount`, which has the number of tries.
     this.timer.failureCount = Math.max(this.timer.failureCount, videoData.reloadCount);
     this.timer.startAfterFailure();
     return true;
   }
 
-  /** Called when somebody plays: asks the service now, unless a request is running. */
+  /** Asks the service at once, unless a request is running. Called when somebody presses play. */
   playNow(): void {
     if (!this.isErrorPassing()) return;
     this.isPlayWanted = true;
@@ -79,7 +79,7 @@ export class NetworkWait extends Disposable {
     const { loading, videoData } = this.player;
     this.lastRequestTime = nowMs();
     if (videoData.formatSet) {
-      // The addresses may have expired meanwhile, so the whole video is loaded again.
+      // The media's addresses may have expired meanwhile, so the whole video is loaded again.
       if (this.isPlayWanted) this.player.publish('reloadrequired');
       return;
     }
@@ -87,7 +87,7 @@ export class NetworkWait extends Disposable {
     loading.continueLoad();
   }
 
-  /** Called when the service has answered. */
+  /** Removes the error, if one is shown. Called when the service has answered. */
   onAnswer(): void {
     if (this.isErrorPassing()) this.leaveError();
     this.end();

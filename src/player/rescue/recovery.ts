@@ -12,13 +12,13 @@ import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/p
 import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** Milliseconds in which only one failure leads to a restart. */
+/** Milliseconds after a restart in which a second failure doesn't lead to another restart. */
 const RESTART_INTERVAL = 30_000;
 const MAX_BROKEN_INSTANCES = 10;
-/** A page's player that is older than this many milliseconds counts as outdated. */
+/** Milliseconds (a week). A player that was loaded longer ago counts as outdated. */
 const MAX_PLAYER_AGE = 604_800_000;
 
-/** Failures of the media that a new element or other formats may solve. */
+/** Failures of the media that a new media element or other formats may solve. */
 const MEDIA_ERRORS: readonly string[] = ['html5.invalidstate', 'fmt.unplayable', 'fmt.unparseable'];
 
 function isExpiredAddressError({ errorCode, details }: PlaybackError): boolean {
@@ -26,8 +26,8 @@ function isExpiredAddressError({ errorCode, details }: PlaybackError): boolean {
 }
 
 /**
- * Whether other formats may help, because the server refuses these or the secure connection fails. Without a network
- * they wouldn't.
+ * Whether other formats may help, because the server refuses these or the secure connection fails. If the whole network
+ * is missing, they wouldn't help.
  */
 function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
   return errorCode === 'net.retryexhausted' && ['net.badstatus', 'net.ssl'].includes(String(details.e));
@@ -39,7 +39,7 @@ export class Recovery {
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Called when a new video begins. */
+  /** Forgets the last restart. Called when a new video begins. */
   reset(): void {
     this.lastRestart = Number.NaN;
   }
@@ -62,7 +62,8 @@ export class Recovery {
       experiments.isEnabled('enable_brevlo_error_screen') &&
       !experiments.isEnabled('publish_video_data_change_on_error_killswitch');
     if (isChangeRaised) player.raiseVideoDataChange('dataloaderror');
-    // The error is reported only at the end, because a listener may load another video, which must not be stopped here.
+    // The state changes at once, but listeners hear of it only after these steps: a listener may load another video,
+    // which the steps must not stop.
     player.states.tellAfter(() => {
       player.states.setPlayerState(
         new PlayerState(StateFlag.Error, { errorCode, errorDetail, message, messageKey, subreason }),
@@ -73,13 +74,13 @@ export class Recovery {
     });
   }
 
-  /** Called when the service refuses to describe the video. */
+  /** Shows an error, because the service has refused to describe the video. */
   onStatusFail({ reason, errordetail, errorcode, subreason }: PlayerArgs): void {
     const detail = errordetail ? String(errordetail) : `sec.${errorcode}`;
     this.setPlayerError('auth', unescapeText(reason), detail, subreason ? String(subreason) : '');
   }
 
-  // Every other failure
+  // Failures that may have a remedy
 
   onPlaybackError({ errorCode, fatal, details }: PlaybackError): void {
     const error = new PlaybackError(errorCode, fatal, { ...details });
@@ -96,10 +97,14 @@ export class Recovery {
     if (isProbed && errorCode === 'manifest.net.connect') this.probeServicePath();
   }
 
-  /** Called when playback can't go on, or only after the network is back. */
+  /**
+   * Shows an error, because playback can't go on. If the network is the reason, playback continues when the network is
+   * back.
+   */
   onFatalError(error: PlaybackError): void {
     const { addressRenewal, loading, mediaElement, networkWait, resources, states } = this.player;
-    // While an ad has the element, the video needs no media. After the ad, a new loader requests it.
+    // While an ad has the media element, the video needs no media, so no error is shown. After the ad, a new loader
+    // requests the media.
     if (!mediaElement && loading.playbackRequested && resources.loader) {
       addressRenewal.cancel();
       resources.disposeLoader();
@@ -109,7 +114,7 @@ export class Recovery {
     const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
     const info = [error.errorCode, messageKey, formatErrorDetails(error.details)] as const;
     if (!networkWait.begin(error)) this.setPlayerError(...info);
-    // The error is reported only at the end, because a listener may play again at once.
+    // Listeners hear of the error only when everything is done, because one of them may play again at once.
     else if (!states.state.isError()) states.tellAfter(() => this.enterError(...info));
   }
 
@@ -129,7 +134,7 @@ export class Recovery {
     return loader !== null && isLocked(loader.formatSelector.constraint);
   }
 
-  /** Tests the connection to the service and reports the result. Done when not even the manifest could be loaded. */
+  /** Tests the connection to the service, and reports the result. Called when not even the manifest could be loaded. */
   private probeServicePath(): void {
     const { config, videoData, diagnostics } = this.player;
     const params = { cpn: videoData.clientPlaybackNonce, t: Date.now() };
@@ -150,9 +155,9 @@ export class Recovery {
     return true;
   }
 
-  // Addresses that expired
+  // Expired addresses
 
-  /** Gets new addresses, if that may help. Returns whether it may. */
+  /** Gets new addresses for the media. Returns false if they can't help. */
   private recoverExpiredAddress(error: PlaybackError): boolean {
     const { addressRenewal } = this.player;
     if (addressRenewal.isUnderWay()) return true;
@@ -177,7 +182,7 @@ export class Recovery {
         window.location.reload();
         return;
       } catch {
-        // A frame may not be allowed to reload.
+        // A page in a frame may not be allowed to reload. If so, the code below may still help.
       }
     }
     if (experiments.isEnabled('tvhtml5_retire_old_players') && config.isTvClient()) this.closePlayerWindow();
@@ -194,7 +199,10 @@ export class Recovery {
 
   // Quiet restarts
 
-  /** Tries to restart the playback without showing an error. Returns whether the failure has been handled. */
+  /**
+   * Restarts the playback without showing an error. Returns false if the failure isn't handled, because the last
+   * restart was only a moment ago.
+   */
   tryRestartPlayback(errorCode: string, details: ErrorDetails = {}): boolean {
     const { player } = this;
     const now = nowMs();
@@ -223,7 +231,10 @@ export class Recovery {
     return true;
   }
 
-  /** Returns true if so many playbacks have failed in a row that the player stops trying. */
+  /**
+   * Counts the playbacks that have failed before they started. Returns true if there are so many that the player stops
+   * trying.
+   */
   private giveUpBrokenInstance(details: ErrorDetails): boolean {
     const { config, videoData } = this.player;
     if (!config.experiments.isEnabled('html5_exile_broken_instances') || videoData.playbackStarted) return false;
@@ -239,9 +250,10 @@ export class Recovery {
     player.resources.disposeLoader();
     player.publish('newelementrequired');
     const { state } = player.states;
-    // An ended video stays ended.
+    // Continues the playback, unless the video is paused or has ended.
     if (state.isEffectivelyPlaying()) player.playback.playVideo();
-    // A paused video gets its picture back. Not in the background, where some systems would remove it again.
+    // A paused video gets its picture back. This isn't done in the background, where some systems would remove the
+    // picture again.
     else if (state.isPausedByViewer() && !player.isPageBackground()) player.resources.ensureElementSource();
   }
 
@@ -258,7 +270,7 @@ export class Recovery {
     playback.playVideo();
   }
 
-  /** Called when the loader needs a new media source. */
+  /** Continues at the current position with a new media source. Called when the loader needs one. */
   onReattachRequired(): void {
     const { states, resources } = this.player;
     this.keepPosition();
@@ -280,7 +292,7 @@ export class Recovery {
     progress.rememberStart(videoData.lastMediaTime);
   }
 
-  /** Gives the element a source. A video that the viewer has paused stays paused. */
+  /** Gives the element a source. Plays only if the video was playing: a paused video stays paused. */
   private restoreSource(): void {
     const { resources, states, playback } = this.player;
     resources.ensureElementSource();

@@ -1,11 +1,11 @@
 import type { PlayerTime } from '../../media/time-lines';
 
-/** Between two checks, normal playback moves on by less than this many seconds. */
+/** Seconds. Between two checks, the position of a normal playback grows by less than this. */
 const PROGRESS_WINDOW = 5;
-/** Seconds of media ahead of the position that count as enough to play on. */
+/** Seconds. If at least this much media is buffered ahead of the position, playback can go on. */
 const ENOUGH_AHEAD = 1;
 const STALL_MS = 1500;
-/** If playback has run out of media, it counts as stalled after this shorter time. */
+/** Milliseconds. If playback has run out of media, it counts as stalled after this time instead of `STALL_MS`. */
 const DRAINED_STALL_MS = 400;
 
 /** Finds out from the position whether playback moves on or stands still. */
@@ -15,18 +15,21 @@ export class StallDetector {
   private seekPending = false;
   private hadBufferAhead = false;
 
-  /** Called for each seek. Playback can't count as stalled until it has left the target. */
+  /** Called for each seek. Until the position has left the seek's target, playback doesn't count as stalled. */
   onSeek(target: PlayerTime): void {
     this.lastPosition = target;
     this.seekPending = true;
   }
 
-  /** Called when the element has failed. The small step that it has made since the last check then isn't progress. */
+  /**
+   * Called when the element has failed. Takes over its position, so that a small step just before the failure doesn't
+   * count as progress.
+   */
   onElementFailed(position: PlayerTime): void {
     this.lastPosition = position;
   }
 
-  /** Whether the position lies just after the last one, as in normal playback. */
+  /** Whether the position is just after the one of the last check, as in normal playback. */
   isNearStallPosition(position: PlayerTime): boolean {
     return position > this.lastPosition && position < this.lastPosition + PROGRESS_WINDOW;
   }
@@ -36,7 +39,8 @@ export class StallDetector {
     const hasBufferAhead = bufferedAhead > ENOUGH_AHEAD;
     if (hasBufferAhead) this.hadBufferAhead = true;
     if (this.seekPending) {
-      // Media that was buffered before the seek doesn't count here: near the end there is never enough ahead.
+      // Ignores what was buffered before the seek. Near the video's end there is never enough media ahead, which
+      // doesn't mean that playback has run out of it.
       this.hadBufferAhead = hasBufferAhead;
       if (position !== this.lastPosition) this.seekPending = false;
     } else if (position > 0 && position === this.lastPosition) {

@@ -1,5 +1,5 @@
 /**
- * Errors with a text in the page's table of messages. Code that reports an error names one of these keys, or passes its
+ * Keys of all error texts in the page's table of messages. Code that reports an error passes one of these keys, or its
  * own text.
  */
 const MESSAGE_KEYS: readonly string[] = [

@@ -3,16 +3,19 @@ export { type ErrorDetails, formatErrorDetails, PlaybackError } from '../../base
 /** Describes the error of a playback, for the viewer and for reports. */
 export interface PlayerErrorInfo {
   readonly errorCode: string;
-  /** Details in their text form, or a short marker of the failing step. */
+  /** Details for error reports: text from `formatErrorDetails`, or a short name of the step that failed. */
   readonly errorDetail?: string;
   readonly message: string;
-  /** Key of the message in the table of texts. Missing if the failing step has passed its own text. */
+  /** Key of the message in the page's table of texts. Missing if the message is a text that isn't in the table. */
   readonly messageKey?: string;
-  /** Shown under the message; may be empty. */
+  /** A second text, which is shown under the message. May be empty. */
   readonly subreason: string;
 }
 
-/** The player's error codes for the error numbers of a media element. Other numbers have none. */
+/**
+ * The player's error codes for the error numbers of a media element. Elements can have other errors, for which there is
+ * no code.
+ */
 const MEDIA_ELEMENT_ERRORS: Readonly<Record<number, string>> = {
   2: 'progressive.net.retryexhausted',
   3: 'fmt.decode',
@@ -27,7 +30,7 @@ const UNMASKED_RENDERER = 37446;
 
 let gpuRendererName: string | undefined;
 
-/** Returns the name of the graphics renderer, for error details and reports. Empty if the page has no WebGL. */
+/** Returns the name of the graphics renderer, for error reports. Returns "" if the page can't use WebGL. */
 export function getGpuRendererName(): string {
   return (gpuRendererName ??= readGpuRendererName());
 }

@@ -5,7 +5,10 @@ export enum StateFlag {
   Buffering = 1,
   Ended = 2,
   Paused = 4,
-  /** Playback was requested and not paused since. The flag stays set while buffering and after the end. */
+  /**
+   * Playback was requested, and hasn't been paused since. The flag stays set while playback waits for media, and after
+   * the end.
+   */
   Playing = 8,
   Seeking = 16,
   /** The target of a seek is known, but the media element hasn't been sent there yet. */
@@ -27,7 +30,7 @@ export enum StateFlag {
 export class PlayerState {
   readonly flags: number;
 
-  /** Only an error state carries error info. */
+  /** `errorInfo` is set only if the state is an error. */
   constructor(
     flags = 0,
     readonly errorInfo: PlayerErrorInfo | null = null,
@@ -36,8 +39,8 @@ export class PlayerState {
   }
 
   /**
-   * Returns the state with these flags. An error without info isn't allowed, nor a state that is both ended and
-   * seeking.
+   * Returns the state with these flags, or this state if they aren't allowed. A state can't be both ended and seeking,
+   * and an error needs its `errorInfo`.
    */
   nextPlayerState(flags?: number, errorInfo: PlayerErrorInfo | null = null): PlayerState {
     if (flags === this.flags && errorInfo === this.errorInfo) return this;
@@ -57,17 +60,17 @@ export class PlayerState {
     return this.nextPlayerState(this.flags & ~flags);
   }
 
-  /** A flag that is both added and removed ends up cleared. */
+  /** Adds some flags and removes others. A flag that is in both masks is removed. */
   updateStateFlags(added: number, removed: number): PlayerState {
     return this.nextPlayerState((this.flags | added) & ~removed);
   }
 
-  /** True when any flag of the mask is set. */
+  /** Returns true if any flag of the mask is set. */
   hasStateFlag(mask: number): boolean {
     return (this.flags & mask) !== 0;
   }
 
-  /** Compares error infos by identity, so that a second error is a new state even if its texts are the same. */
+  /** Whether both states are the same. A second error counts as a new state, even if its texts are the same. */
   isSameState(other: PlayerState): boolean {
     return this.flags === other.flags && this.errorInfo === other.errorInfo;
   }
@@ -98,12 +101,12 @@ export class PlayerState {
     return this.hasStateFlag(StateFlag.Buffering) && !this.hasStateFlag(StateFlag.Ended);
   }
 
-  /** Whether the picture at the current position is still to come. */
+  /** Whether the picture at the current position isn't shown yet. */
   isAwaitingPicture(): boolean {
     return this.isBuffering() || this.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
   }
 
-  /** The number that host pages see: -1 unstarted or error, 0 ended, 1 playing, 2 paused, 3 buffering. */
+  /** Returns the number that host pages get: -1 unstarted or error, 0 ended, 1 playing, 2 paused, 3 buffering. */
   toApiPlayerState(): number {
     if (this.isError()) return -1;
     if (this.hasStateFlag(StateFlag.Ended)) return 0;
@@ -120,7 +123,7 @@ export class PlayerStateChange {
     readonly previous: PlayerState,
   ) {}
 
-  /** Returns 1 if the change has set the flag, -1 if it has cleared it, else 0. */
+  /** Returns 1 if the change has set the flag, -1 if it has cleared the flag, and 0 if the flag is as before. */
   getStateFlagChange(flag: number): -1 | 0 | 1 {
     const isSet = this.state.hasStateFlag(flag);
     if (isSet === this.previous.hasStateFlag(flag)) return 0;

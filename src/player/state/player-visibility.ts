@@ -11,7 +11,7 @@ function findVisibilityPrefix(): string | undefined {
   return VISIBILITY_PREFIXES.find((prefix) => getStateName(prefix) in document);
 }
 
-/** Returns false if the browser doesn't report visibility. */
+/** Whether the page is hidden. Returns false if the browser doesn't report this. */
 export function isPageHidden(): boolean {
   const prefix = findVisibilityPrefix();
   const state = prefix !== undefined && (document as unknown as Record<string, string>)[getStateName(prefix)];
@@ -51,12 +51,12 @@ export enum VisibilityState {
 }
 
 /**
- * How visible the player is. After a field was changed, `updateVisibilityState` has to be called, except when the page
- * is being left.
+ * How visible the player is. Code that changes a field must call `updateVisibilityState` afterwards, except when the
+ * page is being left.
  */
 export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: [] }> {
   fullscreenMode = FullscreenMode.None;
-  /** Whether playback runs on a wireless device. */
+  /** Whether the video plays on a wireless device, such as a TV set. */
   isWirelessActive = false;
   minimizedView = false;
   inlineView = false;
@@ -81,7 +81,7 @@ export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: []
   updateVisibilityState(): void {
     const state = this.computeState();
     if (state === this.state) return;
-    // The state is stored before the event, because a listener may call this method again.
+    // Stores the state before it raises the event, because a listener may call this method again.
     this.state = state;
     this.publish('visibilitystatechange');
   }

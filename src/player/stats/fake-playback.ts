@@ -56,7 +56,7 @@ export class FakePlayback {
     }
   }
 
-  /** Returns the requests that were sent to a path since the last call. */
+  /** Returns the requests to this path since the last call. Requests to other paths are forgotten. */
   takeSent(path: string): SentRequest[] {
     const found = this.sent.filter((request) => request.path === path);
     this.sent.length = 0;

@@ -10,7 +10,7 @@ import {
 import { setConfigValues } from '../../base/page/config-registry';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** Values for the latency report that wait until the player's own timing starts. */
+/** Values for the latency report that have to wait until the player's own timing starts. */
 export interface PendingTimings {
   readonly pendingTicks: Map<string, number>;
   readonly pendingInfos: Map<string, CsiInfoValue>;
@@ -37,13 +37,19 @@ export class PlayerCsiTimer {
     setCsiInfo(label, value);
   }
 
-  /** Called before the main player plays another video, which is timed separately. */
+  /**
+   * Forgets the last video's values, because each video is timed separately. Called before the main player plays
+   * another one.
+   */
   prepareNextVideo(): void {
     this.started = false;
     this.clearPending();
   }
 
-  /** Adds the last values to the report when playback starts, once per video. `playbackStart` is in milliseconds. */
+  /**
+   * Completes the latency report when playback starts. Does this only once per video. `playbackStart` is in
+   * milliseconds.
+   */
   startPlayerCsiTiming(videoData: { readonly isAutoplay: boolean }, playbackStart?: number): void {
     if (this.started || !this.isTimed(videoData.isAutoplay)) return;
     this.started = true;
@@ -57,7 +63,9 @@ export class PlayerCsiTimer {
     if (!this.isReportedByPage() && hasTimingTick('_start')) sendCsiReport();
   }
 
-  /** Whether the start of this video is timed. In embedded players, only videos that start by themselves are. */
+  /**
+   * Whether the start of this video is timed. In embedded players, this is only so for videos that start by themselves.
+   */
   private isTimed(isAutoplay: boolean): boolean {
     const { config } = this;
     if (!config.csiEnabled) return false;

@@ -13,21 +13,21 @@ import { getFormatItags } from './report-identity';
 import type { PlaybackStatsContext } from './stats-context';
 import { isEmptySegment, snapshotWatchTimeSegment, type WatchTimeSegment, WatchTimeTracker } from './watch-time';
 
-/** Type of the root visual element in a page that only embeds a player. */
+/** Number of a page that only embeds a player, in the service's log of what viewers see. */
 const EMBED_PAGE_VE_TYPE = 16623;
 const HEARTBEAT_INTERVAL = 30000;
-/** After this many watch-time pings, no further one is scheduled. */
+/** After this many pings about the watched time, no further one is scheduled. */
 const MAX_SCHEDULED_PINGS = 400;
 
 /** Sends the service the statistics of one playback: its start, the watched time and the quality report. */
 export class StatsPingReporter extends Disposable {
   readonly qoe: QoeStatsReporter;
   readonly watchTime: WatchTimeTracker;
-  /** Whether the "playback" ping was sent. */
+  /** Whether the ping "playback" has been sent, which reports the start. */
   begun = false;
   private watchState: 'playing' | 'paused' = 'paused';
   private watchTimeTimer: TimerHandle | undefined;
-  /** Seconds between watch-time pings. The last number is repeated. */
+  /** Seconds between the pings about the watched time. The last number is used for all further pings. */
   private schedule: readonly number[] = [10, 10, 10, 40];
   private scheduleIndex = 0;
   private watchTimePingCount = 0;
@@ -35,7 +35,8 @@ export class StatsPingReporter extends Disposable {
   private readonly sentRemarketing = new Set<string>();
   private heartbeat: TimerHandle | undefined;
   /**
-   * If the browser keeps the page for later, it may also discard it without a further event. So everything is sent now.
+   * Sends everything when the browser keeps the page for a possible return of the viewer. Browsers may discard such a
+   * page later without any event.
    */
   private readonly onPageHide = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
@@ -70,21 +71,21 @@ export class StatsPingReporter extends Disposable {
     return ping;
   }
 
-  /** Creates a ping about everything that was watched and hasn't been sent yet. */
+  /** Creates a ping about everything that was watched and hasn't been reported yet. */
   buildWatchTimePing(): PlaybackPing {
     this.watchTime.updateWatchTime();
     return this.createWatchTimePing(this.watchTime.takeWatchTimeSegments());
   }
 
   /**
-   * Schedules the next watch-time ping, and returns when it is due. `inChain`: the ping reports when it was due.
-   * `base`: when the last one was due, now by default.
+   * Schedules the next ping about the watched time, and returns when it is due. With `inChain`, the ping also reports
+   * this time. `base` is the time at which the last ping was due, by default now.
    */
   scheduleWatchTimePing(inChain: boolean, base?: number): number {
     const now = this.context.getStatsClockTime();
     const pause = this.schedule[this.scheduleIndex];
     let due = Math.ceil(base ?? now) + pause;
-    // Pings that a sleeping device has missed aren't sent later.
+    // If a sleeping device has missed pings, they aren't sent later.
     if (due < now) due = Math.ceil(now) + pause;
     if (this.scheduleIndex < this.schedule.length - 1) this.scheduleIndex++;
     this.stopWatchTimeTimer();
@@ -105,7 +106,7 @@ export class StatsPingReporter extends Disposable {
     this.watchTimePingCount++;
   }
 
-  /** Called when playback has really started. */
+  /** Sends the first pings, and schedules the next one. Called when playback has really started. */
   beginReporting(): void {
     const { config, videoData } = this.context;
     if (
@@ -142,14 +143,14 @@ export class StatsPingReporter extends Disposable {
     this.qoe.recordQoePlaybackState(state);
     if (state.isError() && this.heartbeat) {
       this.sendLiveMetricPing('error-100');
-      // `heartbeat` stays set, so that a further error is reported, too.
+      // `heartbeat` keeps its value, so that a further error is reported, too.
       clearGuardedTimeout(this.heartbeat);
     }
   }
 
   /**
-   * Called while playing: counts watched time and dropped frames, and sends a ping when the time reaches the video's
-   * delay.
+   * Counts the watched time and the dropped frames. If the video has a delay, sends a ping when that many seconds have
+   * been watched. Called regularly during playback.
    */
   updateWatchTime(): void {
     this.watchTime.updateWatchTime();
@@ -165,7 +166,7 @@ export class StatsPingReporter extends Disposable {
     this.sendRemarketingPings();
   }
 
-  /** Sends the ping of each remarketing address, but only once per playback. */
+  /** Pings each remarketing address of the video, but only once per playback. */
   sendRemarketingPings(): void {
     const { config, videoData } = this.context;
     const { remarketingUrl, zuvioRemarketingUrl, norbixRemarketingUrl, ppvRemarketingUrl } = videoData;
@@ -213,7 +214,7 @@ export class StatsPingReporter extends Disposable {
     this.heartbeat = setGuardedInterval(() => this.sendLiveMetricPing('heartbeat'), HEARTBEAT_INTERVAL);
   }
 
-  /** Sends a ping. Only the page's own service also gets the visitor's id. */
+  /** Sends a ping. Adds the visitor's id if the address is on the page's own origin. */
   sendPingWithVisitorId(url: string, onDone?: PingCallback): void {
     const { config, videoData } = this.context;
     if (config.sendVisitorIdHeader && videoData.visitorData && isSameOriginUrl(url)) {
@@ -224,12 +225,12 @@ export class StatsPingReporter extends Disposable {
     }
   }
 
-  /** `details`: text from `formatErrorDetails`. */
+  /** Adds an error to the quality report. `details` is a text from `formatErrorDetails`. */
   onError(code: string, details?: string): void {
     if (!this.isDisposed()) this.qoe.onError(code, details);
   }
 
-  /** Called when playback ends early: sends the last pings and the last report. */
+  /** Sends the last pings and the last report. Called when the playback is over. */
   finishReporting(): void {
     if (this.isDisposed()) return;
     if (this.begun) {

@@ -25,19 +25,21 @@ export function joinFormattedNumbers(values: readonly number[]): string {
 /** Reports one moment of a playback to the statistics service. The caller fills in the values. */
 export class PlaybackPing {
   readonly url: string;
-  /** Seconds of media time. */
+  /** The position in seconds. */
   mediaTime?: number;
   duration?: number;
-  /** Seconds from the media time to the wall clock time at which the service received that part of a live stream. */
+  /** For live streams: when the service received the part at `mediaTime`, minus `mediaTime`. Both are in seconds. */
   liveIngestionOffset = 0;
-  /** In seconds of the playback's statistics clock, like the next two. */
+  /**
+   * When the ping was created, in seconds of the playback's statistics clock. The next two fields use this clock, too.
+   */
   statsTime?: number;
-  /** When the next watch-time ping will be sent. */
+  /** When the next ping about the watched time will be sent. */
   nextPingTime?: number;
-  /** When this watch-time ping was due. */
+  /** When this ping about the watched time was due. */
   dueTime?: number;
   segments: readonly WatchTimeSegment[] = [];
-  /** Whether this is the last watch-time ping of the playback. */
+  /** Whether this is the playback's last ping about the watched time. */
   isFinal = false;
   engageType?: string | number;
   readonly msSinceActivity = getMsSinceLastActivity();
@@ -61,13 +63,16 @@ export class PlaybackPing {
     return params;
   }
 
-  /** Returns options with headers that identify the viewer. Null if there are none, so that a plain ping is enough. */
+  /**
+   * Returns options with headers that identify the viewer. Returns null if there are none, because a plain ping is
+   * enough then.
+   */
   buildPingAuthOptions(onDone?: PingCallback): RequestOptions | null {
     const headers = getIdentityHeaders(this.videoData, this.config);
     return headers && { headers, withCredentials: true, onComplete: () => onDone?.() };
   }
 
-  /** Sends the ping, but only once. `isLast`: it has to arrive even if the page ends right now. */
+  /** Sends the ping, but only once. With `isLast`, the ping arrives even if the page ends right now. */
   send(onDone?: PingCallback, isLast = this.isFinal): void {
     if (this.sent) return;
     this.sent = true;
@@ -76,7 +81,7 @@ export class PlaybackPing {
   }
 }
 
-/** Sends an engage ping whose parameters were created earlier. `getStatsTime` returns seconds. */
+/** Sends a ping of the kind "engage" whose parameters were created earlier. `getStatsTime` returns seconds. */
 export function sendPreparedPing(
   url: string,
   params: PingParams,
@@ -95,7 +100,7 @@ function sendRequest(url: string, options: RequestOptions | null, onDone?: PingC
   });
 }
 
-/** Returns the value of a parameter. The parameter is left out if the value is missing or empty. */
+/** Returns the value of one parameter. If the value is missing or empty, the ping is sent without this parameter. */
 type ParamReader = (ping: PlaybackPing) => string | number | null | undefined;
 type ParamTable = readonly (readonly [name: string, read: ParamReader])[];
 
@@ -111,7 +116,10 @@ const isPlaybackOrDelay = ({ kind }: PlaybackPing) => kind === 'playback' || kin
 const oneIf = (condition: unknown) => (condition ? '1' : undefined);
 const numberIfSet = (value: number | undefined) => (value === undefined ? undefined : formatPingNumber(value));
 
-/** Reads one number from each segment. The parameter is left out if all of them are equal to `usual`. */
+/**
+ * Creates a reader that joins one number of each segment. If all these numbers are equal to `usual`, the ping is sent
+ * without the parameter.
+ */
 function readSegments(read: (segment: WatchTimeSegment) => number, usual?: number): ParamReader {
   return ({ segments }) => {
     const values = segments.map(read);
@@ -135,7 +143,7 @@ function readViewer({ config: { userAge, userGender } }: PlaybackPing): string |
   return userAge !== undefined && userGender ? userGender + userAge : undefined;
 }
 
-/** Limits the rows to some kinds of pings. */
+/** Limits the parameters of the table to pings for which `isIncluded` returns true. */
 function only(isIncluded: (ping: PlaybackPing) => boolean, table: ParamTable): ParamTable {
   return table.map(([name, read]) => [name, (ping) => (isIncluded(ping) ? read(ping) : undefined)] as const);
 }

@@ -1,6 +1,6 @@
 import { encodeReportValue } from '../../base/net/encode-report-value';
 
-/** Longer parts of a report are sent in the request's body, not in its address. */
+/** Characters. Longer parts of a report are sent in the request's body instead of its address. */
 const MAX_ADDRESS_PIECE = 100;
 
 /** Collects the entries of one quality report as texts, by key. */
@@ -18,7 +18,7 @@ export class QoeEntries {
     else this.lists.set(key, [entry]);
   }
 
-  /** Replaces all entries of the key by this one. */
+  /** Replaces all entries of the key with this one. */
   set(key: string, entry: string): void {
     this.lists.set(key, [entry]);
   }

@@ -14,17 +14,17 @@ import { CLIENT_BUILD, getFormatItags, getIdentityHeaders, getLiveKind } from '.
 import type { PlaybackStatsContext, StreamingStats } from './stats-context';
 
 const SEND_INTERVAL = 10000;
-/** A report with more characters is sent without waiting for the interval. */
+/** Characters. A longer report is sent at once, without waiting for the interval. */
 const LARGE_REPORT = 1000;
-/** Seconds after which a report is sent even without news, to show that the playback still runs. */
+/** Seconds. After this time, a report is sent even if there is nothing new, to show that the playback still runs. */
 const KEEP_ALIVE_SECONDS = 30;
 const REPORT_LIMIT = 7000;
-/** If more frames than this are dropped between two reports, the browser's counter must be broken. */
+/** If more frames than this seem to be dropped between two reports, the browser's counter must be broken. */
 const MAX_DROPPED_FRAMES = 5000;
-/** The visibility number of a page in the background. */
+/** The visibility number that stands for a page in the background. */
 const BACKGROUND = 3;
 
-/** Phases that can last long, so that each report repeats them. */
+/** Phases that can last long. If the current phase is one of these, every report repeats it. */
 const ONGOING_PHASES: readonly PhaseLetter[] = ['PL', 'B', 'S'];
 
 /**
@@ -58,7 +58,7 @@ export class QoeStatsReporter extends Disposable {
     this.entries.recordQoeEvent(0, 'vps', [this.letter]);
   }
 
-  /** Records the basic facts about a video that begins to load, and sends a report every ten seconds from now on. */
+  /** Records the basic facts about a video that begins to load. From now on, a report is sent every ten seconds. */
   startReport(): void {
     const { videoData } = this.context;
     this.context.getStatsClockTime();
@@ -98,7 +98,10 @@ export class QoeStatsReporter extends Disposable {
     this.entries.add('cat', label);
   }
 
-  /** With `onceOnly`, only the first value of a key is recorded. Without it, each value is recorded with its time. */
+  /**
+   * Records a value. With `onceOnly`, only the first value of each key counts. Without it, each value is recorded with
+   * its time.
+   */
   addQoeCustomValue(key: string, value: string, onceOnly = false): void {
     const wasUsed = this.usedKeys.has(key);
     this.usedKeys.add(key);
@@ -114,7 +117,7 @@ export class QoeStatsReporter extends Disposable {
     this.recordQoeEvent(time, 'error', values);
   }
 
-  /** `details`: text from `formatErrorDetails`. */
+  /** Records an error. `details` is a text from `formatErrorDetails`. */
   onError(code: string, details?: string): void {
     const time = this.now();
     this.recordQoeError(time, code, details);
@@ -127,12 +130,15 @@ export class QoeStatsReporter extends Disposable {
     this.addQoeCustomValue('live-readahead-seconds', String(seconds));
   }
 
-  /** Records the milliseconds from the start of the page's action until its content showed. */
+  /** Records how many milliseconds the page needed until its visible part was shown. */
   recordAboveFoldTime(milliseconds: number): void {
     this.entries.set('aft', String(milliseconds));
   }
 
-  /** `optimalItag`: itag of the best format that the player may choose by itself. */
+  /**
+   * Records the new format of the video. `optimalItag` is the number of the best format that the player may choose by
+   * itself.
+   */
   recordVideoFormat(format: MediaFormat, optimalItag: string, reason: string): void {
     const time = this.now();
     this.recordQoeEvent(time, 'vfs', [format.id, optimalItag, this.videoFormatId, reason]);
@@ -167,7 +173,7 @@ export class QoeStatsReporter extends Disposable {
     this.scheduleQoeFlushIfLarge();
   }
 
-  /** Called when the playback ends early: sends the last report. */
+  /** Sends the last report. Called when the playback is over. */
   finishReport(): void {
     if (this.letter === 'PL') this.letter = 'N';
     const time = this.now();
@@ -179,7 +185,10 @@ export class QoeStatsReporter extends Disposable {
     if (!this.isDisposed() && this.entries.getSize() > LARGE_REPORT) this.flushTimer.startTimerIfIdle();
   }
 
-  /** `isLast`: the report is sent even without news, and even if the page ends right now. */
+  /**
+   * Sends what has been recorded since the last report. With `isLast`, sends a report even if nothing is new, and even
+   * if the page ends right now.
+   */
   sendQoeReport(time = this.now(), isLast = false): void {
     if (this.isDisposed()) return;
     const isDue = isLast || !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
@@ -204,7 +213,7 @@ export class QoeStatsReporter extends Disposable {
 
   private changePhase(letter: PhaseLetter, time: number): void {
     const { config, sources, videoData } = this.context;
-    // Reports in the middle of a phase also change `lastVpsTime`. The phase really began at `lastLetterTime`.
+    // Reports in the middle of a phase change `lastVpsTime`, but not `lastLetterTime`, at which the phase really began.
     const countsFromLastReport = this.letter === 'B' && config.experiments.isEnabled('html5_disable_last_state_change');
     const since = countsFromLastReport ? this.lastVpsTime : this.lastLetterTime;
     if (this.rebufferWatch.changePhase(this.letter, letter, Math.max(time - since, 0))) {
@@ -231,8 +240,8 @@ export class QoeStatsReporter extends Disposable {
   }
 
   /**
-   * Records the GPU's name. Reading it costs a WebGL context, so only playbacks that use WebGL and a small sample do
-   * it.
+   * Records the GPU's name. Reading the name costs a WebGL context, so this is only done for playbacks that use WebGL,
+   * and for a small sample of the others.
    */
   private recordGpu(): void {
     const { config, videoData } = this.context;
@@ -255,7 +264,8 @@ export class QoeStatsReporter extends Disposable {
   }
 
   /**
-   * Has to be called while playing, and not only for each report: the browser counts from 0 again with each new source.
+   * Counts the frames that were dropped since the last call. This has to be called regularly during playback, because
+   * the browser counts from 0 again with each new source.
    */
   countDroppedFrames(): void {
     const { droppedVideoFrames: dropped = 0, totalVideoFrames: total = 0 } = this.context.sources.getFrameStats();
@@ -309,7 +319,7 @@ export class QoeStatsReporter extends Disposable {
       whenOnline(() => sendBeaconPing(url + query, undefined, body));
       return;
     }
-    // `skipXsrf`: the anti-forgery token is only for the page's own forms.
+    // `skipXsrf` leaves out the anti-forgery token, which is only for the page's own forms.
     const options = { method: 'POST', headers, postBody: body, withCredentials: true, skipXsrf: true };
     whenOnline(() => (isLast ? sendLastRequest : sendAjaxRequest)(url + query, options));
   }

@@ -2,14 +2,12 @@ import type { QoeEntries } from './qoe-entries';
 import type { PlaybackStatsContext, StreamingStats } from './stats-context';
 
 interface Battery {
-  /** From 0 to 1. */
+  /** How full the battery is, from 0 to 1. */
   readonly level: number;
   readonly charging: boolean;
 }
 
-/**
- * Records how playback, network and device are doing at one moment. Some values are only recorded if they have changed.
- */
+/** Records how playback, network and device are doing at one moment. Some values are recorded only when they change. */
 export class QoeSamples {
   private battery: Battery | null = null;
   private lastBytes = Number.NaN;
@@ -75,7 +73,7 @@ export class QoeSamples {
         this.battery = battery;
       },
       () => {
-        // The page's permissions may forbid this.
+        // The page may not be allowed to read the battery. Reports are then sent without it.
       },
     );
   }

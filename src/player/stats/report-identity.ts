@@ -6,7 +6,10 @@ import type { VideoData } from '../../videodata/video-data';
 /** The number by which the statistics service knows this client. */
 export const CLIENT_BUILD = '202972897';
 
-/** Returns the itags of the playing formats. The audio's is left out if it is the same as the video's. */
+/**
+ * Returns the numbers ("itags") of the playing formats. Leaves out the audio format's number if it is the same as the
+ * video format's.
+ */
 export function getFormatItags({ videoFormat, audioFormat }: VideoData): { fmt?: string; afmt?: string } {
   if (!videoFormat) return {};
   const fmt = getItag(videoFormat);
@@ -20,7 +23,8 @@ export function getLiveKind({ isLivePlayback, isLiveDvr }: VideoData): 'dvr' | '
 }
 
 /**
- * Returns headers that identify the viewer, or null if there are none. The token is never sent from an insecure page.
+ * Returns headers that identify the viewer, or null if there are none. The viewer's token is left out on insecure
+ * pages.
  */
 export function getIdentityHeaders(videoData: VideoData, config: PlayerConfig): HeaderRecord | null {
   const token = isPageHttps() && (videoData.oauthToken || config.oauthToken);

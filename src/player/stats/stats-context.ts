@@ -5,16 +5,16 @@ import type { MediaTime, PlayerTime } from '../../media/time-lines';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 
-/** Values of the streaming at one moment. An unknown number is NaN. */
+/** Figures about the loading of the media at one moment. Unknown numbers are NaN. */
 export interface StreamingStats {
-  /** Bytes received so far, and the seconds that this has taken. */
+  /** All bytes received so far. `elapsedSeconds` is the time that this has taken. */
   bytesReceived: number;
   elapsedSeconds: number;
-  /** Bytes per second. */
+  /** In bytes per second. */
   bandwidth: number;
-  /** Further bandwidth figures as "key.value" pairs; empty when unknown. */
+  /** Further figures about the bandwidth, as "key.value" pairs. Empty if they are unknown. */
   bandwidthInfo: string;
-  /** Seconds buffered ahead of the position. */
+  /** Seconds of video that are buffered ahead of the position. */
   videoReadahead: number;
   audioReadahead: number;
   liveLatency: number;
@@ -24,9 +24,9 @@ export interface StreamingStats {
 export interface PlaybackStatsOptions {
   fs?: boolean;
   volume?: number;
-  /** 1 when muted. */
+  /** 1 if the player is muted, otherwise 0. */
   mos?: number;
-  /** The share of the player that is inside the viewport. */
+  /** Fraction of the player that is inside the viewport, from 0 to 1. */
   inview?: number;
   size?: string;
   autonav?: boolean;
@@ -37,7 +37,7 @@ export interface PlaybackStatsOptions {
   [name: string]: unknown;
 }
 
-/** The player as the statistics use it. Times are in seconds. */
+/** What the statistics need from the player. Times are in seconds. */
 export interface PlaybackStatsSources {
   getStatsOptions(): PlaybackStatsOptions;
   getDuration(): number;
@@ -47,24 +47,24 @@ export interface PlaybackStatsSources {
   getPlayerSize(): { width: number; height: number };
   getAudioTrack(): AudioTrack | null;
   getPlaybackRate(): number;
-  /** Returns an empty object without a media element. */
+  /** Returns an empty object if there is no media element. */
   getFrameStats(): { droppedVideoFrames?: number; totalVideoFrames?: number };
   getVisibilityNumber(): number;
-  /** Called when playback has stopped for long, soon after its start. */
+  /** Called when playback has waited for media for a long time, soon after its start. */
   onConnectionIssue(): void;
   onClockStarted(): void;
 }
 
-/** Codes for the browser's connection types. Any other type is 1. */
+/** Codes for the connection types that browsers report. All other types have the code 1. */
 const CONNECTION_TYPES: Readonly<Record<string, number>> = { none: 2, wifi: 3, cellular: 7 };
 
-/** Codes for the connection types that a TV's user agent contains. */
+/** Codes for the connection types that can be found in a TV's user agent. */
 const TV_BEARERS: readonly [pattern: RegExp, code: number][] = [
   [/[Ww]ireless\)/, 3],
   [/[Ww]ired\)/, 1],
 ];
 
-/** 1 January 1990, in milliseconds. An earlier time means that the clock is wrong. */
+/** 1 January 1990, in milliseconds since 1970. If the clock returns an earlier time, it must be wrong. */
 const EARLIEST_TIME = 631152000000;
 
 /** Gives the statistics access to one playback, and provides the clock for their times. */
@@ -92,7 +92,7 @@ export class PlaybackStatsContext {
     return { ...this.sources.getStatsOptions(), ...this.videoData.getStatsArgs() };
   }
 
-  /** Returns 0 if the type is unknown. */
+  /** Returns the code for the device's type of connection, or 0 if the type is unknown. */
   getConnectionType(): number {
     const type = (navigator as { connection?: { type?: string } }).connection?.type;
     if (type) return CONNECTION_TYPES[type] ?? 1;

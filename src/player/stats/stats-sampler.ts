@@ -26,7 +26,7 @@ export class RingBuffer {
     return this.storage[this.writeIndex] || 0;
   }
 
-  /** Returns the values that haven't been taken yet, oldest first. */
+  /** Returns the values that were added since the last such call. The oldest comes first. */
   drain(): number[] {
     const values: number[] = [];
     while (this.readIndex !== this.writeIndex) {
@@ -54,7 +54,7 @@ export class StatSeries {
 
   clear(): void {
     this.ring.clear();
-    // Without this, the next difference would include what was counted before.
+    // Without this, the next difference would include everything since the last sample.
     this.previous = Number.NaN;
   }
 }
@@ -64,10 +64,10 @@ export class StatsSampler extends Disposable {
   private readonly sources = new Map<string, () => number>();
   private readonly series = new Map<string, StatSeries>();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.takeSamples(), SAMPLE_INTERVAL));
-  /** Number of samples since somebody last asked for any. */
+  /** Number of samples that were taken since somebody last asked for any. */
   private sampleCount = 0;
 
-  /** Called each time that somebody asks for samples. */
+  /** Begins to take samples, or continues to do so. Called each time that somebody asks for samples. */
   start(): void {
     this.sampleCount = 0;
     if (this.timer.isActive()) return;
@@ -90,7 +90,7 @@ export class StatsSampler extends Disposable {
     });
   }
 
-  /** Returns the samples that haven't been taken yet, oldest first. */
+  /** Returns the samples that were taken since the last such call. The oldest comes first. */
   drainStatSamples(name: string): number[] {
     this.start();
     return this.series.get(name)?.ring.drain() ?? [];

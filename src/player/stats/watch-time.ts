@@ -2,11 +2,14 @@ import { Disposable } from '../../base/events/disposable';
 import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
 import type { PlaybackStatsContext } from './stats-context';
 
-/** One stretch of continuous watching. Times are media seconds, -1 until the segment is closed. */
+/**
+ * One stretch of continuous watching. `startTime` and `endTime` are positions in seconds, and -1 until the segment is
+ * closed.
+ */
 export interface WatchTimeSegment {
   startTime: number;
   endTime: number;
-  /** "-" without captions. */
+  /** Language of the visible captions, or "-". */
   captionLanguage: string;
   playbackRate: number;
   visibilityState: number;
@@ -42,28 +45,34 @@ export function isEmptySegment({ startTime, endTime }: WatchTimeSegment): boolea
 }
 
 const UPDATE_INTERVAL = 100;
-/** If the position doesn't change for this many seconds, playback stands still. */
+/** Seconds. If the position doesn't change for this long, playback stands still. */
 const STILL_SECONDS = 0.5;
-/** Seconds that a position may run ahead of the clock without counting as a jump. */
+/** Seconds. If the position runs further ahead of the clock than this, the viewer must have jumped there. */
 const JUMP_SECONDS = 2;
-/** Seconds from a change of the volume to the end of the segment. So dragging the slider ends only one segment. */
+/**
+ * Seconds between a change of the volume and the end of the segment. This delay makes a drag of the slider end only one
+ * segment.
+ */
 const VOLUME_SECONDS = 2;
-/** A playback that starts before this second counts as starting at the beginning. */
+/** Seconds. A playback that starts before this position counts as starting at the beginning. */
 const START_SECONDS = 5;
 
 /** Divides what the viewer watches into segments. */
 export class WatchTimeTracker extends Disposable {
-  /** Media seconds at the last update. */
+  /** The position at the last update, in seconds. */
   position = 0;
   private segmentStart = 0;
   private current: WatchTimeSegment;
-  /** Segments that are closed, but haven't been sent yet. */
+  /** Segments that are closed, but haven't been reported yet. */
   private finished: WatchTimeSegment[] = [];
   private watchedSeconds = 0;
   private lastUpdate = Number.NaN;
   private lastVolume: number;
   private lastMuted: boolean;
-  /** Statistics time of a volume change that hasn't closed its segment yet. */
+  /**
+   * When the volume changed, on the statistics clock. -1 if there was no change, or if it has ended its segment
+   * already.
+   */
   private volumeChangeTime = -1;
   private updateInterval: TimerHandle | undefined;
   private isPlaying = false;
@@ -101,7 +110,8 @@ export class WatchTimeTracker extends Disposable {
     if (!isPlaying || !this.isResting) return;
     const restPosition = this.position;
     this.updateWatchTime();
-    // If the position has moved only a little, playback had already begun again. A larger step is a seek in the pause.
+    // If the position has moved only a little, playback had begun again already, and this time counts as watched. A
+    // larger step is a seek during the pause.
     const played = this.position - restPosition;
     if (played > 0 && played < STILL_SECONDS) this.segmentStart = restPosition;
     this.startUpdates();
@@ -115,7 +125,7 @@ export class WatchTimeTracker extends Disposable {
     if (!startsAtBeginning && this.position > this.segmentStart + JUMP_SECONDS) this.segmentStart = this.position;
   }
 
-  /** Called when the player time of a live stream was corrected. The jump in the time doesn't count as watched. */
+  /** Called when the player has corrected the time of a live stream. The correction doesn't count as watched time. */
   correctPosition(): void {
     this.cutWatchTimeSegment();
     this.position = this.segmentStart = this.context.sources.getCurrentTime() || 0;
@@ -153,7 +163,7 @@ export class WatchTimeTracker extends Disposable {
     this.segmentStart = this.position;
   }
 
-  /** Returns the segments that haven't been sent yet. There is at least one, which may be empty. */
+  /** Returns the segments that haven't been reported yet. There is always at least one, which may be empty. */
   takeWatchTimeSegments(): WatchTimeSegment[] {
     if (!this.finished.length || this.position !== this.segmentStart) this.cutWatchTimeSegment();
     const segments = this.finished;
@@ -166,7 +176,7 @@ export class WatchTimeTracker extends Disposable {
     return this.watchedSeconds + this.context.sources.getCurrentTime() - this.segmentStart;
   }
 
-  /** Whether a change of the sound ends the segment. Muting does so at once, another volume after a short while. */
+  /** Whether a change of the sound ends the segment. Muting ends it at once, another volume after a short while. */
   private hasSoundChanged(time: number): boolean {
     const { volume = 0, mos } = this.context.sources.getStatsOptions();
     const muted = Boolean(mos);

@@ -1,13 +1,13 @@
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** Ad formats by attribution name, for skippable ads that name no format. */
+/** Ad formats by the argument `attrib`, for skippable ads whose arguments don't name a format. */
 const FORMATS_BY_ATTRIBUTION: Readonly<Record<string, string>> = {
   'ad-Paxon-indisplay-pv': '2_6',
   'ad-Paxon-insearch': '2_7',
 };
 
-/** Any page may name a format with one of these second numbers, such as "2_7". */
+/** The second number of an ad format such as "2_7". Any page may use formats with one of these numbers. */
 const OPEN_FORMATS: readonly number[] = [5, 6, 7, 8, 10];
 
 /** Returns the ad format that a video's arguments name, or undefined if this page may not use it. */

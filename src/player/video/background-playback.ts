@@ -31,22 +31,25 @@ export class BackgroundPlayback {
   }
 
   /**
-   * Called when the page comes back from the browser's cache. The browser may have emptied the element, or left it
-   * paused.
+   * Restores the playback when the page comes back from the browser's cache: the browser may have emptied the media
+   * element, or left it paused.
    */
   onPageReturn(): void {
     const { playback, recovery, resources, states, videoData } = this.player;
-    // The element has paused with the page, but fires "pause" only after this, so the state is still the old one.
+    // The state is still the one from before the pause: the element has paused with the page, but fires "pause" only
+    // after this.
     const wasPlaying = states.state.isEffectivelyPlaying();
     const isEmptied = resources.mediaSource?.isMediaSourceClosed();
     if (isEmptied) {
       // The loader leaves the media source now, because the browser is about to open it again, but without its buffers.
       resources.loader?.detachIfMediaSourceClosed();
       resources.disposeMediaSource();
-      // Playback then continues at `startSeconds`, never in the first seconds: a seek to there breaks some elements.
+      // Playback then continues at `startSeconds`. This is never a position in the first seconds, because a seek to
+      // there breaks some elements.
       videoData.lastMediaTime = 0;
     }
-    // Playback is restored in a later task: the browser first loads the element again, which would stop playback.
+    // Restores playback in a later task, because the browser first loads the element again, which would stop the
+    // playback.
     setGuardedTimeout(() => {
       if (!(isEmptied || wasPlaying) || !this.player.mediaElement?.getSrc()) return;
       recovery.restorePlayback();
@@ -66,7 +69,7 @@ export class BackgroundPlayback {
     player.publish('airplayactivechange');
   }
 
-  /** Loads the formats again: the other device needs addresses, and can't use a media source. */
+  /** Loads the formats again for playback on another device, which needs addresses and can't use a media source. */
   private chooseAirPlayFormats(): void {
     const { videoData, config, quality } = this.player;
     const apply = () => quality.applyQualityConstraint('m');

@@ -10,14 +10,16 @@ import { formatErrorDetails } from '../state/playback-error';
 import type { StreamingStats } from '../stats/stats-context';
 import type { PlayerContext } from './player-context';
 
-/** Parameters with the viewer's credentials. They are left out of the debug information, which others may read. */
+/**
+ * Parameters with the viewer's credentials. They are removed from the debug information, because others may read it.
+ */
 const CREDENTIAL_PARAMS: readonly string[] = ['ctt', 'cttype', 'tst'];
 
 const DELAY_PERCENTILES: readonly number[] = [50, 92, 96, 98];
 
 /** Reports values to the quality report and to the service's event log, and collects debug information. */
 export class Diagnostics {
-  /** The last media events before playback ran out of media, in a ring buffer. */
+  /** The latest events of the media element, in a ring buffer. They are reported when playback has run out of media. */
   private rebufferRecords: string[] = [];
   private rebufferRecordCount = 0;
 
@@ -25,7 +27,7 @@ export class Diagnostics {
 
   // Quality report and latency report
 
-  /** Records a latency tick, also for the switch from a video to an ad if that is being measured. */
+  /** Records a latency tick. If a switch from the video to an ad is being measured, records the tick for this, too. */
   tick(name: string): void {
     this.player.host.csiTimer.tick(name);
     tickVideoToAd(name);
@@ -64,7 +66,7 @@ export class Diagnostics {
 
   // Streaming figures
 
-  /** Bytes per second. */
+  /** Returns the expected bandwidth, in bytes per second. */
   getBandwidthEstimate(): number {
     const { loader } = this.player.resources;
     return loader ? loader.requestSizer.getUsableByteRate() : this.player.config.schedule.getPredictedByteRate();
@@ -132,7 +134,8 @@ export class Diagnostics {
     if (!full) return info;
     Object.assign(info, this.getPingParams(), mediaElement?.getDebugInfo());
     if (mediaElement) {
-      // The browser's record keeps its values in accessors, which a plain copy leaves out.
+      // Copies these values one by one, because the browser's object has them as accessors, which `Object.assign`
+      // leaves out.
       const { droppedVideoFrames, totalVideoFrames } = mediaElement.getVideoPlaybackQuality();
       Object.assign(info, { droppedVideoFrames, totalVideoFrames });
     }

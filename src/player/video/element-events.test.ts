@@ -97,7 +97,7 @@ test('a pause in the moment of the first frame holds, and the next start is told
   const { player, page, states } = start();
   page.loadMetadata();
   page.raise('playing');
-  // The element has begun to play, but hasn't fired an event since.
+  // The element has begun to play, but hasn't fired an event for this yet.
   page.set({ currentTime: 0.01 });
   player.playback.pauseVideo();
   page.raise('pause');

@@ -32,7 +32,10 @@ const ELEMENT_EVENTS: readonly string[] = [
 // Error codes of an element that can't play its source.
 const NETWORK_FAILURE = 2;
 const UNPLAYABLE = 4;
-/** Share of the errors that are reported with the GPU's name, as reading it costs a WebGL context. */
+/**
+ * Fraction of the errors that are reported with the GPU's name. Only a few are, because reading the name costs a WebGL
+ * context.
+ */
 const GPU_SAMPLE = 0.001;
 const GENERIC_ERROR = 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
 
@@ -43,21 +46,21 @@ type EventTest = (element: MediaElement) => boolean;
 export class ElementEvents {
   /** Whether the element has reported a time above zero for this video. */
   timeSeen = false;
-  /** Whether the element could play on another device now. */
+  /** Whether there is another device on which the element could play now. */
   airPlayAvailable = false;
   private listeners!: DomListenerGroup;
   private readonly startPosition: StartPosition;
   private lastForcedPlayPosition = Number.NaN;
   private forcePlay = false;
 
-  /** An event is ignored if the function for its type returns true. */
+  /** Functions by type of event. If the function returns true, the event is ignored. */
   private readonly dismissals: Readonly<Record<string, EventTest>> = {
     error: (element) => this.isErrorHandled(element),
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
-    // Some browsers fire "playing" before the jump over a hole in the media is done.
+    // Some browsers fire "playing" before the jump over a hole in the media is done. This event is ignored.
     playing: (element) => this.player.holeJump.isUnderWay(element),
     waiting: (element) => this.isStartingToPlay(element) || this.player.holeJump.onWaiting(element),
-    // Browsers pause an element that has failed. This isn't a pause by the viewer.
+    // Browsers pause an element that has failed. This event is ignored, because the viewer hasn't paused the video.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
     seeking: (element) =>
       this.player.playback.hasEndedAt(element.getCurrentTime()) ||
@@ -100,7 +103,7 @@ export class ElementEvents {
     this.startPosition = new StartPosition(player);
   }
 
-  /** Called when a new video begins. */
+  /** Forgets what the element has reported about the last video. Called when a new one begins. */
   reset(): void {
     this.timeSeen = false;
     this.startPosition.reset();
@@ -133,7 +136,7 @@ export class ElementEvents {
     const { player } = this;
     const element = player.mediaElement;
     const source = element?.getSrc();
-    // Ignores events of a source that has been replaced since.
+    // Ignores events of a source that has been replaced in the meantime.
     if (!element || !source || (event.target as MediaElement).getSrc() !== source) return;
     const { type } = event;
     player.diagnostics.recordRebufferEvent(type);
@@ -198,12 +201,12 @@ export class ElementEvents {
     };
   }
 
-  /** Called when nothing more can be done about the element's error. */
+  /** Shows the element's error, because nothing more can be done about it. */
   onFinalError(element: MediaElement): void {
     if (!this.isTakenAway(element)) this.changeState('error', element);
   }
 
-  // Events that need no new state
+  // Events that don't change the state
 
   private isErrorHandled(element: MediaElement): boolean {
     const { fileWatch, recovery } = this.player;
@@ -215,7 +218,10 @@ export class ElementEvents {
     return this.isTakenAway(element);
   }
 
-  /** Some systems take the media away from a page in the background. The video is then paused, and doesn't fail. */
+  /**
+   * Some systems take the media away from a page in the background. If this has happened, pauses the video instead of
+   * showing an error, and returns true.
+   */
   private isTakenAway(element: MediaElement): boolean {
     const { playback, states } = this.player;
     if (element.getErrorCode() !== UNPLAYABLE || !this.player.isPageBackground()) return false;
@@ -225,8 +231,8 @@ export class ElementEvents {
   }
 
   /**
-   * Whether a "waiting" event right after the start can be ignored: the wait is over already, or nothing is buffered
-   * although the loader delivers media.
+   * Whether a "waiting" event right after the start can be ignored: the wait is over already, or the element has
+   * nothing buffered for a moment although the loader delivers media.
    */
   private isStartingToPlay(element: MediaElement): boolean {
     const time = element.getCurrentTime();
@@ -235,7 +241,10 @@ export class ElementEvents {
     return isOver || (hasRunDry && time > 0 && time < 5 && this.player.resources.loader !== null);
   }
 
-  /** Whether an ended video with a new source is only going back to its end, and so stays ended. */
+  /**
+   * Whether the element is only seeking back to the end of an ended video, because it got a new source. The video then
+   * stays ended.
+   */
   private isBackAtEnd(element: MediaElement): boolean {
     return this.player.states.state.hasStateFlag(StateFlag.Ended) && this.startPosition.isUnderWay(element);
   }
@@ -254,7 +263,7 @@ export class ElementEvents {
     const { player } = this;
     const { isLivePlayback, lengthSeconds } = player.videoData;
     const isKnown = player.resources.mediaSource ? Number.isFinite(duration) && duration > 0 : !Number.isNaN(duration);
-    // The length of a live video's media source is only a placeholder.
+    // Ignores the length of a live video's media source, which is only a placeholder.
     if (isLivePlayback || !isKnown || duration === 1 || duration === lengthSeconds) return;
     player.videoData.lengthSeconds = duration;
     player.raiseVideoDataChange();
@@ -285,7 +294,10 @@ export class ElementEvents {
     if (player.states.state.isPlaying()) this.forcePlay = this.needsForcedPlay(element.getCurrentTime());
   }
 
-  /** Some elements stop without an event when they suspend loading. Returns whether to make the element play again. */
+  /**
+   * Returns whether the element has to be told to play again, because some elements stop without an event when they
+   * suspend loading.
+   */
   private needsForcedPlay(position: number): boolean {
     const { experiments } = this.player.config;
     if (experiments.isEnabled('html5_force_play_on_suspend_event')) return true;
@@ -318,7 +330,7 @@ export class ElementEvents {
     player.progress.syncProgress();
     if (!this.isCurrent(element, source)) return;
     const isEnded = player.states.state.hasStateFlag(StateFlag.Ended);
-    // After a seek to the end, the element itself is still at its old position.
+    // After a seek to the end, the element itself is still at its old position, so the player's time is reported.
     const time = isEnded ? player.seeking.getCurrentTime() : player.seeking.toPlayerTime(element.getCurrentTime());
     player.publish('onVideoProgress', player, time);
   }

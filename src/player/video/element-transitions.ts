@@ -1,27 +1,27 @@
 import { StateFlag } from '../state/player-state';
 
-/** A position this many seconds before the duration counts as the end. */
+/** Seconds. A position that is closer to the end of the media than this counts as the end. */
 export const END_TOLERANCE = 1.1;
 
 /** What the media element and the stall detector report when an event fires. */
 export interface ElementCondition {
-  /** Whether the element has ended, or is within its last second. */
+  /** Whether the element has ended, or is about to end. */
   readonly isAtEnd: boolean;
   readonly isEnded: boolean;
   readonly isPaused: boolean;
   readonly isSeeking: boolean;
-  /** Whether the element has a source and uses it. */
+  /** Whether the element has a source and has begun to load it. */
   readonly hasMedia: boolean;
   /** Whether the element has failed with an error code. */
   readonly hasError: boolean;
-  /** Whether the position lies just after the last one, as in normal playback. */
+  /** Whether the position is just after the one of the last check, as in normal playback. */
   readonly isNearLast: boolean;
   /** Checks the position, and returns whether playback stands still. */
   isStalled(): boolean;
 }
 
 export interface TransitionSwitches {
-  /** Whether other events than "ended" can end playback, as some elements stop without it. */
+  /** Whether other events than "ended" can end playback, too. Some elements stop without firing "ended". */
   readonly endsOnWaiting: boolean;
   readonly buffersOnlyWhilePlaying: boolean;
   readonly settlesWhileSeeking: boolean;
@@ -36,7 +36,8 @@ const isPlaying = (flags: number) => Boolean(flags & Playing) && !(flags & (Unst
 
 const transitions: Readonly<Record<string, Transition>> = {
   error: (flags, element) => (element.hasError ? flags | Failed : flags),
-  // Events fire late: since this one, the element may have been told to do the opposite.
+  // Ignores the event if the element isn't paused any more: events fire late, and the player may have called `play`
+  // since.
   pause: (flags, { isPaused }) => {
     if (flags & PausedForSeek) return flags & ~PausedForSeek || Unstarted;
     if (!isPaused || flags & (SeekPending | Ended | Paused)) return flags;
@@ -45,7 +46,7 @@ const transitions: Readonly<Record<string, Transition>> = {
   playing: (flags, element) => {
     if (element.isPaused) return flags;
     const playing = (flags | Playing) & ~(Paused | PausedByPage);
-    // Some browsers fire "playing" before the seek ends.
+    // Some browsers fire "playing" before the seek has ended. The player shows itself as buffering until then.
     if (element.isSeeking) return playing | Buffering;
     const settled = element.isNearLast ? playing & ~Buffering : playing;
     return flags & Buffering && element.isStalled() ? settled | Buffering : settled;
@@ -74,7 +75,7 @@ function isEndingEvent(type: string, element: ElementCondition, { endsOnWaiting 
   return type === 'waiting' || (type === 'timeupdate' && !element.isPaused && !element.isNearLast);
 }
 
-/** Returns the state flags after an event of the media element. An error state stays. */
+/** Returns the state flags after an event of the media element. If the state is an error, no event changes it. */
 export function getFlagsAfterEvent(
   type: string,
   flags: number,

@@ -9,20 +9,20 @@ import { SIGNATURE_TIMESTAMP, sendVideoInfoRequestEarly } from '../../videodata/
 import { buildInfoParams } from '../../videodata/video-info-params';
 import type { PlayerContext } from './player-context';
 
-/** Value of the load policies that leaves the choice to the service. */
+/** The value of `annotationsLoadPolicy` that lets the service decide whether annotations are shown. */
 const DEFAULT_LOAD_POLICY = 2;
-/** Arguments that are passed on only if the page is trusted. */
+/** Arguments that are sent only if the page is trusted. */
 const trustedArguments = ['live_start_walltime', 'live_manifest_duration', 'player_params', 'cyc', 'tkn', 'wpid'];
 const MAX_RETRIES = 2;
-/** Milliseconds. Without any answer, all tries together end within a minute. */
+/** Milliseconds that one try may take. If the service never answers, all tries together end within a minute. */
 const INFO_TIME_LIMIT = 12_000;
 const MANIFEST_VERSION = 4;
 
-/** Returns the current values of the video's arguments, by name. */
+/** Returns what the service is told about the video, the player and the page, by name. */
 function readInfoValues({ config, host, videoData: video }: PlayerContext): PlayerArgs {
   const args = video.getCurrentArgs();
   if (!config.isTrustedEmbedder) for (const name of trustedArguments) args[name] = undefined;
-  // A second screen's token identifies its viewer, so the viewer's own token isn't sent with it.
+  // A second screen's token identifies its viewer, so the viewer's own token isn't sent in this case.
   const isOnScreen = Boolean(video.vvtToken);
   return {
     ...args,
@@ -64,11 +64,11 @@ function readInfoValues({ config, host, videoData: video }: PlayerContext): Play
   };
 }
 
-/** Requests what a video's arguments don't contain: its data and its manifest. The video data handles the answers. */
+/** Requests what a video's arguments don't contain: its data and its manifest. The answers go to the `VideoData`. */
 export class InfoRequests {
   constructor(private readonly player: PlayerContext) {}
 
-  /** Requests data about the current video. `video` gets the answer. */
+  /** Requests data about the current video. The answer goes to `video`, which may be a copy for this purpose. */
   requestVideoInfo(video = this.player.videoData): void {
     const { config } = this.player;
     if (video.isDisposed()) return;
@@ -88,7 +88,9 @@ export class InfoRequests {
     });
   }
 
-  /** Sends the request when somebody is about to play. The request at the start then uses its answer. */
+  /**
+   * Requests the video's data when somebody is about to play. `requestVideoInfo` then uses the answer to this request.
+   */
   requestVideoInfoEarly(): void {
     const { videoData, config } = this.player;
     const isSameOrigin = config.baseZvUrl === `${location.origin}/`;
@@ -105,7 +107,7 @@ export class InfoRequests {
     return addUrlParams(`${player.config.baseZvUrl}get_video_info`, params);
   }
 
-  /** Requests the manifest of `video`, which gets the answer. */
+  /** Requests the manifest of `video`. The answer goes to `video`, too. */
   requestManifest(video = this.player.videoData): void {
     const { config, networkWait, seeking } = this.player;
     const { experiments } = config;
@@ -121,7 +123,7 @@ export class InfoRequests {
     });
     const manifest = new StreamManifest(manifestUrl, experiments, video.isLivePlayback);
     manifest.getPlaybackTime = () => seeking.toMediaTime(seeking.getCurrentTime());
-    // While a network error shows, there is only one try, because `NetworkWait` repeats the whole request.
+    // While a network error is shown, there is only one try, because `NetworkWait` repeats the whole request.
     manifest.fetchManifest('', networkWait.isErrorPassing() ? 1 : undefined).then(
       () => video.onManifestLoaded(manifest),
       (request?: XMLHttpRequest) => video.onManifestError({ status: request?.status ?? 0 }),

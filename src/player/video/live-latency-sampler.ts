@@ -6,9 +6,9 @@ const SAMPLE_COUNT = 50;
 
 /** Measures once per segment how long ago the service received the media that plays now. */
 export class LiveLatencySampler {
-  /** In seconds. */
+  /** The measured latencies, in seconds. */
   readonly samples = new RingBuffer(SAMPLE_COUNT);
-  /** Segments of the audio that plays. */
+  /** The segments of the audio that plays, with their times. */
   segmentIndex: SegmentIndex | null = null;
   private segmentStart = 0;
   private segmentEnd = 0;

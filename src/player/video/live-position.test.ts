@@ -57,7 +57,7 @@ describe('a live playback', () => {
     page.playOn(40);
     expect(page.video.currentTime).toBe(40);
     start.mockReturnValue(51);
-    // The loader may notice first that playback has left the window.
+    // The loader may notice before the player that the stream no longer contains the viewer's position.
     player.live.goOnAt(Number.POSITIVE_INFINITY);
     expect(page.video.currentTime).toBe(61);
     page.playOn(40);

@@ -11,18 +11,21 @@ import { LiveLatencySampler } from './live-latency-sampler';
 import { LivePlace } from './live-place';
 import type { PlayerContext } from './player-context';
 
-/** A playback that has fallen out of the live window continues this many seconds after the window's start. */
+/**
+ * Seconds. If a live stream no longer contains the viewer's position, playback continues this long after the oldest
+ * media.
+ */
 const WINDOW_MARGIN = 10;
 
-/** Keeps a live playback near the live head, or reports how far behind it is. */
+/** Keeps a live playback near the live head (the newest media), or tells how far behind it is. */
 export class LivePosition {
   readahead: LiveReadahead | null = null;
   /** Whether playback may count as being at the live head. False while the stream is off air. */
   peggingAllowed = true;
   seekToHeadOnPlaying = false;
   /**
-   * Seconds by which the player time is ahead of the element's time. After a jump to the live head, the element's time
-   * just goes on, without the skipped part of the stream.
+   * Player time minus the element's time, in seconds. After a jump to the live head, the two differ, because the
+   * element's time doesn't count the skipped part of the stream.
    */
   mediaOffset = 0;
   /** The loader for which `mediaOffset` was computed. */
@@ -38,7 +41,7 @@ export class LivePosition {
     this.place = new LivePlace(player);
   }
 
-  /** Called when a new video begins: drops the readahead and the latency samples. */
+  /** Forgets everything about the last video. Called when a new one begins. */
   reset(): void {
     this.readahead?.dispose();
     this.readahead = null;
@@ -63,7 +66,7 @@ export class LivePosition {
     statsReporter?.qoe.reportLiveReadahead(readahead.getReadaheadSeconds());
   }
 
-  /** Returns the time of the live head, or Infinity while only the server knows it. */
+  /** Returns the time of the live head, or Infinity if only the server knows it. */
   findHead(): PlayerTime {
     const { loader } = this.player.resources;
     const { readahead } = this;
@@ -74,7 +77,10 @@ export class LivePosition {
     return isKnown ? readahead.getPlayableLiveEdge() : Number.POSITIVE_INFINITY;
   }
 
-  /** Sends the loader to the live head. Returns the player time there, which is a guess until the media has arrived. */
+  /**
+   * Makes the loader continue at the live head. Returns the player time there, which is a guess until the media has
+   * arrived.
+   */
   askForHead(loader: StreamingLoader): PlayerTime {
     const { seeking } = this.player;
     // The head can't be before the current time, even if the device's clock was set back.
@@ -87,12 +93,15 @@ export class LivePosition {
     return seeking.toPlayerTime(start);
   }
 
-  /** Computes `mediaOffset` from the time at which the media reached the service, as after a jump to the live head. */
+  /**
+   * Updates `mediaOffset` for the media of a new loader. Computes it from the time at which this media reached the
+   * service.
+   */
   private placeMedia(): void {
     const { mediaElement, resources, videoData } = this.player;
     const { loader } = resources;
     if (!loader || loader === this.placedLoader || !videoData.isManifestless()) return;
-    // Under this policy, the times of the media follow the stream, and need no offset.
+    // With `shrinkLiveTimestamps`, the times of the media follow the stream, and need no offset.
     if (loader.policy.shrinkLiveTimestamps || !mediaElement || mediaElement.isSeeking()) return;
     const time = mediaElement.getCurrentTime();
     const ingestionTime = loader.manifest.getIngestionTimeAt(time);
@@ -106,13 +115,16 @@ export class LivePosition {
     this.player.statsReporter?.watchTime.correctPosition();
   }
 
-  /** Updates the distance that playback keeps to the live head. Only before a seek to there, which hides the change. */
+  /**
+   * Updates the distance that playback keeps to the live head. Only called before a seek to the live head, because the
+   * seek hides the change.
+   */
   private updateLiveReadahead(): void {
     const { loader } = this.player.resources;
     if (loader) this.readahead?.refreshLiveReadahead(loader);
   }
 
-  /** With `forcePegging`, the result can be true even while the stream is off air. */
+  /** Whether playback is at the live head. With `forcePegging`, this can be true even while the stream is off air. */
   isAtLiveHead(time = this.player.seeking.getCurrentTime(), forcePegging = false): boolean {
     if (!this.player.videoData.isLivePlayback || !this.readahead) return false;
     return (this.peggingAllowed || forcePegging) && this.readahead.isWithinLiveWindow(time);
@@ -124,7 +136,9 @@ export class LivePosition {
 
   // Latency
 
-  /** Returns when the current media reached the service, in seconds of the wall clock; NaN if unknown. */
+  /**
+   * Returns when the current media reached the service, in seconds of the wall clock. Returns NaN if this is unknown.
+   */
   getLiveIngestionTime(): number {
     const { videoData, mediaElement, seeking, config } = this.player;
     const time = seeking.getCurrentTime();
@@ -148,19 +162,19 @@ export class LivePosition {
     return videoData.manifest?.getClockOffset() ?? 0;
   }
 
-  /** Returns the latest latency sample in seconds, 0 without one. */
+  /** Returns the latest measured latency in seconds, or 0 if there is none. */
   getLatestLatencySample(): number {
     return this.latencySampler?.samples.getLatestRingValue() ?? 0;
   }
 
-  /** Sets the index of audio segments for the latency samples. */
+  /** Sets the segments of the playing audio, from which the latency is measured. */
   followAudioIndex(index: SegmentIndex): void {
     if (this.latencySampler) this.latencySampler.segmentIndex = index;
   }
 
   // Progress
 
-  /** Updates readahead samples, pegged state and latency samples for the current time. */
+  /** Updates everything that depends on the position in the live stream. */
   syncProgress(): void {
     const { readahead } = this;
     if (!readahead) return;
@@ -172,7 +186,8 @@ export class LivePosition {
     const isPlaying = states.state.isPlaying();
     readahead.updatePeggedToLive(time, isPlaying);
     readahead.updateLiveStatus(time);
-    // Elements round seek times: one at the window's start may seem to be before it.
+    // Adds a little to the time, because elements round it: a position at the start of the stream may seem to be before
+    // it.
     if (isPlaying) this.keepInWindow(readahead, time + ROUNDING_SECONDS);
     if (this.isAtLiveHead()) this.latencySampler?.update(seeking.toMediaTime(time), this.getClockOffset());
   }
@@ -195,7 +210,7 @@ export class LivePosition {
 
   private keepInWindow(readahead: LiveReadahead, time: PlayerTime): void {
     const { seeking, diagnostics, mediaElement } = this.player;
-    // Buffered media plays on, as long as the media after it is still in the window.
+    // Buffered media plays on, as long as the stream still contains the media after it.
     const bufferedEnd = time + (mediaElement?.getBufferedAheadOfCurrentTime() ?? 0);
     const isPegged = readahead.isPeggedToLive() && !readahead.isWithinLiveWindow(time);
     if (!isPegged && bufferedEnd >= seeking.getSeekableStart()) return;
@@ -203,15 +218,15 @@ export class LivePosition {
     diagnostics.logSeekReason('updateProgress');
   }
 
-  /** Returns where a playback continues that has fallen out of the live window. */
+  /** Returns where playback continues if the stream no longer contains the viewer's position. */
   findWindowEntry(): PlayerTime {
     const entry = this.player.seeking.getSeekableStart() + WINDOW_MARGIN;
     return Math.min(entry, this.readahead?.getPlayableLiveEdge() ?? entry);
   }
 
   /**
-   * Seeks to where the loader wants to continue. A playback that has fallen out of the live window goes to its start
-   * instead of the live head.
+   * Seeks to where the loader wants to continue. If the stream no longer contains the viewer's position, seeks to the
+   * oldest media instead of the live head.
    */
   goOnAt(target: PlayerTime, mayReachHead?: boolean): void {
     const { seeking, videoData } = this.player;
@@ -223,7 +238,8 @@ export class LivePosition {
   // Interruptions and the end of the broadcast
 
   /**
-   * Called when no new media comes. Asks the service whether the broadcast is over, as the last segment may not say so.
+   * Asks the service whether the broadcast is over, because the last segment may not say so. Called when no new media
+   * comes.
    */
   askWhetherOver(): void {
     const { infoRequests, videoData } = this.player;
@@ -247,7 +263,8 @@ export class LivePosition {
     if (!active) loadTimeout.stop();
     if (active) videoData.manifest?.resume();
     else videoData.manifest?.refreshTimer?.stop();
-    // Requests for media that doesn't exist yet would fail in the end, and stop the playback with an error.
+    // Pauses the loader: requests for media that doesn't exist yet would fail in the end, and stop the playback with an
+    // error.
     this.suspendLoader(!active);
     if (config.experiments.isEnabled('html5_splon_suspend')) this.suspendState(!active);
     statsReporter?.qoe.recordQoeEvent(statsReporter.context.getStatsClockTime(), 'stream', [active ? 'A' : 'I']);

@@ -13,7 +13,7 @@ import type { PlayerContext } from './player-context';
 
 /** Loads a video from its arguments to the point where playback may begin. */
 export class Loading {
-  /** Modules that must release the playback before it may begin. */
+  /** The names of the modules for which playback still has to wait. */
   playbackHolds: string[] = [];
   /** Whether to load only the first media, before anybody wants to play. */
   preloadOnly = false;
@@ -22,13 +22,13 @@ export class Loading {
   /** Whether the first media had arrived before playback became ready. */
   prefetchedBeforePlay = false;
   private loadStarted = false;
-  /** Whether it is known which formats the device can play. */
+  /** Whether the player has found out which formats the device can play. */
   capabilitiesKnown = false;
   private allowVideoInfo = true;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** `allowVideoInfo`: whether the service may be asked for missing data. */
+  /** Prepares for a new video. `allowVideoInfo` tells whether the service may be asked for missing data. */
   reset(allowVideoInfo = true): void {
     this.playbackHolds = [];
     this.loadStarted = this.capabilitiesKnown = this.playbackRequested = this.playbackReady = false;
@@ -44,19 +44,22 @@ export class Loading {
     this.continueLoad();
   }
 
-  /** Returns whether the video can be loaded. If it can't, the player shows an error. */
+  /**
+   * Returns false if the video can't be loaded, because its arguments name neither an id nor media. The player then
+   * shows an error.
+   */
   validateVideoData(): boolean {
     if (this.player.videoData.hasVideoIdOrMedia()) return true;
     this.player.recovery.setPlayerError('api.invalidparam', '', 'invalidVideodata.1');
     return false;
   }
 
-  /** Takes the next step towards the video's formats. Each answer of the service calls this again. */
+  /** Takes the next step towards the video's formats. Called again after each answer of the service. */
   continueLoad(): void {
     this.attempt(() => this.takeNextStep());
   }
 
-  /** Turns an exception into an error of the player. Without this, the viewer would wait for ever. */
+  /** Runs the step. If it throws, shows an error, because the viewer would otherwise wait for ever. */
   private attempt(step: () => void): void {
     try {
       step();
@@ -70,7 +73,7 @@ export class Loading {
     const { videoData, states, infoRequests, networkWait } = this.player;
     if (videoData.isDisposed() || (states.state.isError() && !networkWait.isErrorPassing())) return;
     if (this.buildLiveManifest()) {
-      // This calls `continueLoad` again, now with a manifest.
+      // This leads to another call of `continueLoad`, now with a manifest.
       videoData.notifyDataLoaded();
     } else if (videoData.isReadyToPlay()) {
       networkWait.onAnswer();
@@ -89,7 +92,8 @@ export class Loading {
     if (!isProbed && !hasEarlyPicture()) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
     if (!isOtherCamera(player.playerType)) this.playbackHolds = [...videoData.requiredModules];
-    // A video that plays as an ad has no ads of its own, so that nobody would release this hold.
+    // A video that plays as an ad doesn't wait for the ad module: it has no ads of its own, so the module would never
+    // let it start.
     if (player.playerType === PlayerTypes.Ad) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
 
     const onSettled = () => {
@@ -104,8 +108,8 @@ export class Loading {
   }
 
   /**
-   * Creates a live stream's manifest from its formats, so that it needn't be fetched. Returns whether that worked. Done
-   * once per video.
+   * Creates a live stream's manifest from its formats, so that it needn't be fetched. Does this only once per video.
+   * Returns false if there is no new manifest.
    */
   private buildLiveManifest(): boolean {
     const { videoData, config } = this.player;
@@ -119,7 +123,7 @@ export class Loading {
     const isUnwanted =
       (videoData.hasLiveVp9Stream(manifest) && !experiments.isEnabled('html5_manifestless_vp9')) ||
       (hasCaptions && !experiments.isEnabled('html5_manifestless_captions'));
-    // A video without another manifest keeps this one, or it couldn't play at all.
+    // Drops the new manifest if the service has another one. Without another one, the video couldn't play at all.
     if (isUnwanted && (videoData.dashManifestUrl || videoData.hlsvp)) {
       manifest.dispose();
       return false;
@@ -168,14 +172,17 @@ export class Loading {
       if (!this.startsInsideLiveStream()) this.seekForReason(this.player.seeking.getSeekableEnd(), 'playbackData');
       else if (!Number.isNaN(clockStart)) this.player.seeking.seekTo(clockStart, true);
     } else if (isClockTime(videoData.startSeconds)) {
-      // The broadcast is over. The start was a time of the wall clock, which doesn't fit the recording.
+      // The broadcast is over, and its recording starts at 0. A time of the wall clock doesn't fit the recording.
       videoData.startSeconds = 0;
     }
     if (videoData.formatSet?.isAdaptive()) resources.createStreamingLoader();
     quality.applyQualityConstraint('i');
   }
 
-  /** Whether a live stream starts at a given time, not at its head. Manifestless streams always start at the head. */
+  /**
+   * Whether a live stream starts at a given time, not at its live head. Streams without a manifest file always start at
+   * the live head.
+   */
   private startsInsideLiveStream(): boolean {
     const { videoData } = this.player;
     return Boolean(videoData.initialStartSeconds) && !videoData.isManifestless();
@@ -210,8 +217,8 @@ export class Loading {
   }
 
   /**
-   * If a picture shows already, playback starts in a later task: the page can first mute the player that it has just
-   * got.
+   * Starts playback if somebody has requested this. If a picture is already shown, waits for a later task, so that the
+   * page can first mute the player that it has just got.
    */
   private startPlayback(): void {
     if (this.playbackRequested) this.runStep(() => this.updatePlaybackReady());
@@ -238,7 +245,7 @@ export class Loading {
   private goToLiveHead(): void {
     if (this.startsInsideLiveStream()) return;
     this.seekForReason(Number.POSITIVE_INFINITY, 'readying');
-    // A hidden page may play much later. Then the live head is sought again.
+    // A hidden page may play much later. In this case, the player seeks to the live head again when it plays.
     if (this.player.isPageBackground()) this.player.live.seekToHeadOnPlaying = true;
   }
 

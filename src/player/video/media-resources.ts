@@ -12,9 +12,9 @@ import { PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** Length of a live stream's media source, in seconds, while the real length is unknown. */
+/** Seconds. The media source of a live stream gets this length while the real one is unknown. */
 const LIVE_DURATION = 3600;
-/** Seconds by which the element is moved if it has to seek at its current position. */
+/** Seconds. If the loader wants the element to seek where it is, the element is moved by this much. */
 const NUDGE_SECONDS = 0.1;
 
 /** Owns the streaming loader and the media source that feed the current element. */
@@ -24,11 +24,11 @@ export class MediaResources {
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Gives the element its source. Returns whether the source is a new one. */
+  /** Gives the element its source. Returns true only if this source is a new one. */
   ensureElementSource(): boolean {
     const { mediaElement: element, videoData } = this.player;
     if (!element || !videoData.formatSet) return false;
-    // The old address is read before the new source is created, because the element may get that at once.
+    // Reads the old address before the new source is created, because the element may get the new one at once.
     const previousUrl = element.getSource()?.url;
     const source = videoData.formatSet.isAdaptive() ? this.getMediaSourceHandle() : this.getProgressiveHandle();
     const isNew = !source || source.url !== previousUrl;
@@ -39,7 +39,7 @@ export class MediaResources {
 
   private getMediaSourceHandle(): SourceUrlHandle | null {
     if (!this.mediaSource || this.mediaSource.isDisposed()) this.createMediaSource();
-    // While the addresses are being renewed, the loader would still use the old ones.
+    // Keeps the loader waiting while new addresses are being requested, because it would still use the old ones.
     if (!this.player.addressRenewal.isUnderWay()) this.loader?.resume();
     return this.mediaSource?.sourceUrl ?? null;
   }
@@ -59,7 +59,10 @@ export class MediaResources {
     if (!videoData.playbackStarted && states.state.isEffectivelyPlaying()) loadTimeout.start();
   }
 
-  /** Seeks to the last position in the new source. Without a timeline, `StartPosition` does this. */
+  /**
+   * Seeks to the last position in the new source. Only does so for players with a timeline: in others, `StartPosition`
+   * does this.
+   */
   private resumeAtLastPosition(element: MediaElement): void {
     const { seeking, states, config } = this.player;
     const { timeline } = seeking;
@@ -140,7 +143,7 @@ export class MediaResources {
 
   private ensureLoader(): void {
     const { seeking } = this.player;
-    // The seek fails only if the loader is disposed, and then nobody needs it.
+    // The seek fails only if the loader is disposed. Nobody needs the seek then, so the error is ignored.
     if (this.loader) this.loader.seek(seeking.toMediaTime(seeking.getCurrentTime())).catch(() => {});
     else this.createStreamingLoader();
   }
@@ -179,7 +182,7 @@ export class MediaResources {
       return this.player.mediaElement?.takeMediaSource() ?? null;
     } catch (error) {
       logWarning(error);
-      // The error is thrown in a task of its own, so that the page's error handling gets it.
+      // Throws the error in a task of its own, so that the page's error handling gets it.
       throwLater(new Error('window.URL object overwritten by external code'));
       const messageKey = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
       this.player.recovery.setPlayerError('html5.missingapi', messageKey, 'updateMs.1');
@@ -223,7 +226,7 @@ export class MediaResources {
     try {
       mediaElement?.ensureMediaSource();
     } catch {
-      // Playback will fail in the same way, and report it.
+      // Ignores the error here: playback will fail in the same way, and report it.
     }
   }
 }

@@ -6,7 +6,9 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 import { StartTiming } from './start-timing';
 
-/** Milliseconds between checks for the first frame. The host gets the start of playback at most this much later. */
+/**
+ * Milliseconds between checks for the first frame. The host page may hear this much too late that playback has started.
+ */
 const POLL_INTERVAL = 25;
 
 /** Plays the media element, and notices when playback has really started. */
@@ -24,7 +26,8 @@ export class PlaybackStart {
   startElementPlayback(): void {
     const { mediaElement: element, playback, states } = this.player;
     if (!element) return;
-    // An ended element would start from the beginning. For a replay, the player has sought to the start before.
+    // Ends the playback if the element has ended, because `play` would make it start from the beginning. For a replay,
+    // the player has already sought to the start.
     if (element.isEnded() && !states.state.hasStateFlag(StateFlag.Ended)) {
       playback.endPlayback();
       return;
@@ -34,7 +37,7 @@ export class PlaybackStart {
     this.playPromise = promise;
     this.playRejected = false;
     promise?.catch((error) => {
-      // Ignored if the element was played again or unloaded since. Unloading rejects the call, too.
+      // Ignores the error if the element was played again or unloaded in the meantime. Unloading rejects the call, too.
       const isCurrent = promise === this.playPromise && this.player.mediaElement === element;
       if (isCurrent && element.getSrc() === source) this.onPlayRejected(error);
     });
@@ -45,7 +48,8 @@ export class PlaybackStart {
     const { Paused, PausedForSeek, PausedByPage, Playing, Error: Failed } = StateFlag;
     // The browser has refused before and still waits for a tap, so the video stays paused.
     if (states.state.hasStateFlag(PausedByPage)) states.setPlayerState(states.state.removeStateFlags(Playing));
-    // The player's own pause rejects the call as well, and so does a source that can't be played.
+    // Ignores the error in these states: the player's own pause rejects the call as well, and so does a source that
+    // can't be played.
     if (this.player.isDisposed() || states.state.hasStateFlag(Paused | PausedForSeek | Failed)) return;
     if (mediaElement?.getErrorCode()) return;
     const isNameLogged = !config.experiments.isEnabled('html5_log_dompause_err_killswitch');
@@ -57,7 +61,7 @@ export class PlaybackStart {
     this.stopPolling();
     this.pollInterval = setGuardedInterval(() => {
       this.checkPlaybackStarted();
-      // The element's next "play" event starts the polling again.
+      // Stops checking during a pause. The element's next "play" event starts the checks again.
       if (this.isPausedAtPicture()) this.stopPolling();
     }, POLL_INTERVAL);
   }
@@ -72,7 +76,7 @@ export class PlaybackStart {
     this.pollInterval = undefined;
   }
 
-  /** Returns true only if this very call has noticed the start of playback. */
+  /** Checks whether playback has started. Returns true only the first time that this is so. */
   checkPlaybackStarted(): boolean {
     const { mediaElement, videoData, states } = this.player;
     const hasFailed = states.state.isError();
@@ -80,7 +84,8 @@ export class PlaybackStart {
     if (hasFailed || !mediaElement || videoData.playbackStarted) return false;
     this.tickFirstPicture(mediaElement);
     const isPastStart = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
-    // An element that seeks to a later start reports that position at once, long before it plays.
+    // An element that seeks to a later start reports that position long before it plays, so this waits for the end of
+    // the seek.
     const hasStarted = isPastStart && !mediaElement.isSeeking();
     if (hasStarted) this.onPlaybackStarted();
     else if (this.isPausedAtStart(mediaElement)) this.leaveStart();
@@ -88,8 +93,8 @@ export class PlaybackStart {
   }
 
   /**
-   * Whether the viewer has paused before the first picture, which shows by now. Doesn't apply to videos with a later
-   * start.
+   * Whether the viewer has paused before the first picture, and this picture is shown by now. Returns false for videos
+   * that don't start at 0.
    */
   private isPausedAtStart(element: MediaElement): boolean {
     const { states, videoData } = this.player;
@@ -124,7 +129,8 @@ export class PlaybackStart {
     config.hasPlayedOnce = true;
     config.brokenInstanceCount = 0;
     this.timing.recordPlaybackStartTiming();
-    // Called even if the video was paused at this very moment, because no later event would report its start.
+    // `leaveStart` is called even if the video has been paused at this very moment, because no later event would report
+    // its start.
     this.leaveStart();
     if (statsReporter && !statsReporter.begun) statsReporter.beginReporting();
     player.publish('playbackstarted');

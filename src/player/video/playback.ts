@@ -5,15 +5,18 @@ import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
 const ENDED = StateFlag.Ended | StateFlag.Paused | StateFlag.Playing;
-/** If playback is more than this many seconds before the live window, it continues at the window's start. */
+/**
+ * Seconds. If the position is this much older than the oldest media of a live stream, playback continues with the
+ * oldest media.
+ */
 const WINDOW_TOLERANCE = 15;
 
 /**
- * Plays, pauses and stops the video. Commands change the state only in part: the rest follows from the element's
- * events.
+ * Plays, pauses and stops the video. Commands such as `playVideo` change the state only in part: the rest of the change
+ * follows from the element's events.
  */
 export class Playback {
-  /** The element's position when playback was ended. */
+  /** The element's position at the moment when playback was ended. */
   private endPosition = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
@@ -48,7 +51,7 @@ export class Playback {
   private playFromSource(): void {
     const hasNewSource = this.player.resources.ensureElementSource();
     if (this.player.states.state.isError()) return;
-    // A listener of the new state may have paused again.
+    // Stops here if a listener of the new state has paused the video again.
     if (this.isWaitingForMedia() && !this.leavePause()) return;
     if (hasNewSource && this.player.config.deferPlaybackStart) {
       runInTask(() => this.player.playbackStart.startElementPlayback());
@@ -63,8 +66,8 @@ export class Playback {
   }
 
   /**
-   * Shows the wish to play in the state, as the element fires "playing" only when it has media. Returns false if a
-   * listener has paused again.
+   * Makes the state say that the video is to play, because the element fires "playing" only when it has media. Returns
+   * false if a listener has paused the video again.
    */
   leavePause(): boolean {
     const { states } = this.player;
@@ -74,7 +77,8 @@ export class Playback {
   }
 
   /**
-   * Seeks to where a live stream can go on. Returns false during a seek to its head, which starts playback by itself.
+   * Seeks to a position from which the live stream can play. Returns false while the player is seeking to the live
+   * head, because this seek starts playback by itself.
    */
   private prepareLivePosition(): boolean {
     const { states, videoData, seeking, live } = this.player;
@@ -100,19 +104,19 @@ export class Playback {
     this.player.diagnostics.logSeekReason(reason);
   }
 
-  /** `forSeek`: playback goes on by itself after the seek. */
+  /** Pauses the video. With `forSeek`, playback continues by itself after the seek. */
   pauseVideo(forSeek = false): void {
     const { mediaElement, playbackStart, videoData, resources, config, states } = this.player;
     playbackStart.checkPlaybackStarted();
     const { Buffering, Paused, PausedForSeek, Playing } = StateFlag;
     const isIdle = !forSeek && this.isIdle();
     if (isIdle && !states.state.hasStateFlag(Playing)) return;
-    // Pauses before the state changes, because listeners of the state may play on.
+    // Pauses the element before the state changes, because listeners of the state may play the video again.
     mediaElement?.pause();
     if (mediaElement && videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
     const isPauseKnown = isIdle || mediaElement || config.experiments.isEnabled('html5_pause_video_fix');
     if (!isPauseKnown || states.state.isError()) return;
-    // An element without a source doesn't wait for media.
+    // An element without a source doesn't wait for media, so the flag is removed.
     const waiting = isIdle && !mediaElement?.getSrc() ? Buffering : 0;
     const paused = forSeek
       ? states.state.addStateFlags(PausedForSeek)
@@ -127,7 +131,7 @@ export class Playback {
     return state.hasStateFlag(StateFlag.Unstarted) || (keepsEnd && state.hasStateFlag(StateFlag.Ended));
   }
 
-  /** Removes the media from the element. With `keepPaused`, playback can go on later where it was. */
+  /** Removes the media from the element. With `keepPaused`, playback can continue later at the same position. */
   stopVideo(keepPaused = false): void {
     const { player } = this;
     const { mediaElement, resources, seeking, states, videoData } = player;
@@ -152,19 +156,23 @@ export class Playback {
   }
 
   /**
-   * Whether a "seeking" event with this position is a late one from before the end, and not a new seek by the viewer.
+   * Whether a "seeking" event with this position was fired late, for a seek before the end of the video. Otherwise it
+   * is a new seek by the viewer.
    */
   hasEndedAt(position: number): boolean {
     return this.player.states.state.hasStateFlag(StateFlag.Ended) && position === this.endPosition;
   }
 
-  /** Changes any state, even an error, to "ended" or, if `ended` is false, to that of a new video. */
+  /**
+   * Ends the playback: changes any state, even an error, to "ended". If `ended` is false, changes it to the state of a
+   * new video.
+   */
   endPlayback(ended = true): void {
     const { mediaElement } = this.player;
-    // An element that has reached its end by itself needs no pause.
+    // An element that has reached its end by itself doesn't have to be paused.
     if (!mediaElement?.isEnded()) {
       this.pauseVideo();
-      // A listener of the pause may have played on.
+      // Pauses again, because a listener of the first pause may have played the video.
       mediaElement?.pause();
     }
     this.endPosition = mediaElement?.getCurrentTime() ?? Number.NaN;

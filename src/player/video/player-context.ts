@@ -73,15 +73,16 @@ export interface PlayerHost {
   readonly csiTimer: PlayerCsiTimer;
   readonly visibility: PlayerVisibility;
   readonly sizeSource: PlayerSizeSource;
-  /** Returns one of `VisibilityState`, for the statistics. */
+  /** Returns one of the values of `VisibilityState`, for the statistics. */
   getVisibilityNumber(): number;
   /**
-   * Called when a cue range is entered (`name` is "crn_" and the range's namespace) or left ("crx_" and the namespace).
+   * Called when playback enters or leaves a cue range. `name` is "crn_" (entered) or "crx_" (left) with the range's
+   * namespace.
    */
   raiseCueRangeEvent(name: string, range: CueRange): void;
 }
 
-/** A video player as its own parts use it. */
+/** A video player, as its own parts see it. */
 export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly playerType: PlayerType;
   readonly host: PlayerHost;

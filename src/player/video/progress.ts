@@ -9,18 +9,20 @@ import type { StatsPingReporter } from '../stats/ping-reporter';
 import { END_TOLERANCE } from './element-transitions';
 import type { PlayerContext } from './player-context';
 
-/** Milliseconds between checks until the first media plays. They are short, because the viewer is waiting. */
+/**
+ * Milliseconds between checks until the first media plays. These checks are frequent, because the viewer is waiting.
+ */
 const FIRST_CHECK_DELAY = 100;
 const CHECK_DELAY = 500;
-/** Milliseconds to the next check if the element has enough media to end the buffering. */
+/** Milliseconds until the next check, if the element has enough media to play on. */
 const RESUME_CHECK_DELAY = 50;
-/** Seconds of buffered media at which a paused video stops buffering. */
+/** Seconds. If at least this much media is buffered, a paused video is no longer shown as buffering. */
 const ENOUGH_AHEAD = 5;
-/** Positions before this second aren't remembered. */
+/** Seconds. An earlier position isn't remembered: if the video has to be loaded again, it begins at its start. */
 const MIN_REMEMBERED_START = 5;
 const LATENCY_REPORT_INTERVAL = 6283;
 
-/** Checks the playback between the events of its element, and reports its progress. */
+/** Checks the playback between the events of its media element, and reports its progress. */
 export class Progress {
   readonly stallDetector = new StallDetector();
   private checkJob = Number.NaN;
@@ -48,16 +50,16 @@ export class Progress {
   }
 
   private isBufferedPause(state: PlayerState, element: MediaElement): boolean {
-    // If the element itself isn't paused, it is about to play and may need more media.
+    // If the element itself isn't paused, it is about to play and may need more media: the video stays "buffering".
     if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering() || !element.isPaused()) return false;
     const { resources, seeking, videoData } = this.player;
     const ahead = element.getBufferedAheadOfCurrentTime();
     // `buffered` ends with the shorter of sound and picture, so the element may still have enough to play on.
     if (!ahead) return element.getReadyState() >= HAVE_FUTURE_DATA;
-    // Close to the end, or to a gap between two formats, there will never be that much media ahead.
+    // Close to the end, or to a gap between two formats, there is never as much media ahead as `ENOUGH_AHEAD`.
     const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();
     const { loader } = resources;
-    // A single file is loaded by the element itself, which may stop loading during a pause.
+    // The element itself loads a video that is a single file, and may stop loading during a pause.
     const isMoreComing = loader ? loader.videoTrack.requests.length > 0 : element.getNetworkState() === NETWORK_LOADING;
     return ahead > ENOUGH_AHEAD || ahead > left - END_TOLERANCE || !isMoreComing;
   }
@@ -67,7 +69,7 @@ export class Progress {
     const duration = seeking.getDuration();
     const isAtEnd = !videoData.isLivePlayback && duration > 0 && Math.abs(duration - time) < END_TOLERANCE;
     if (isAtEnd) {
-      // Some elements never fire "ended".
+      // Some elements never fire "ended", so the player itself repeats or ends the video.
       if (element.getLoop()) seeking.seekTo(0, true);
       else playback.endPlayback();
       return;
@@ -83,14 +85,14 @@ export class Progress {
     states.setPlayerState(isBuffering ? state.addStateFlags(Buffering) : state.removeStateFlags(Buffering));
   }
 
-  /** Updates everything that depends on the position. `final`: this is the last update of the playback. */
+  /** Updates everything that depends on the position. `final` means that this is the last update of the playback. */
   syncProgress(final = false): void {
     const { player } = this;
     const { mediaElement, videoData, states, seeking } = player;
     if (!mediaElement) return;
     player.live.syncProgress();
     const isHeldLive = videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused);
-    // While new addresses are being fetched, the loader mustn't send requests to the old ones.
+    // While new addresses are being requested, the loader mustn't send requests to the old ones.
     const isWaiting = player.addressRenewal.isUnderWay();
     if (!isHeldLive) player.resources.loader?.updatePlaybackPosition(mediaElement.getCurrentTime(), isWaiting);
     const time = seeking.getCurrentTime();
@@ -149,7 +151,8 @@ export class Progress {
   }
 
   /**
-   * Notices a new HLS format by the height of the picture. The platform chooses these formats itself, without an event.
+   * Finds out from the picture's height that an HLS stream has another format now. The platform chooses these formats
+   * itself, without an event.
    */
   private followPictureHeight(element: MediaElement): void {
     const { config, videoData, quality } = this.player;
@@ -165,7 +168,7 @@ export class Progress {
     if (source) quality.setVideoFormat('a', source.format);
   }
 
-  /** Returns the share of the video that is loaded, for the progress bar. */
+  /** Returns the fraction of the video that is loaded, for the progress bar. */
   getLoadedFraction(): number {
     const { mediaElement, videoData, live } = this.player;
     if (!mediaElement) return 0;

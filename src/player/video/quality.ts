@@ -36,7 +36,7 @@ export class Quality {
     const { player } = this;
     const { videoData, states, resources, playback } = player;
     if (player.isDisposed() || states.state.isError() || !videoData.hasVideoFormats()) return;
-    // If the viewer has removed the limit, the player chooses the quality again.
+    // If the viewer has removed the limit, the player chooses the quality again, which is reported as reason "a".
     const isReleased = trigger === 'm' && isAutoQualityConstraint(videoData.userQualityConstraint);
     const reason = isReleased ? 'a' : trigger;
     const constraint = this.computeQualityConstraint();
@@ -62,7 +62,7 @@ export class Quality {
 
   // Choices
 
-  /** Returns one entry for each quality that can be chosen, best first. */
+  /** Returns one entry for each quality that the viewer can choose. The best one comes first. */
   getAvailableQualities(): VideoInfo[] {
     const filter = this.getOfferedConstraint();
     const qualities: VideoInfo[] = [];
@@ -74,7 +74,10 @@ export class Quality {
     return qualities;
   }
 
-  /** A TV offers only what its screen can show. */
+  /**
+   * Returns the limit for the qualities that the viewer can choose. Only TVs have one: they offer what their screen can
+   * show.
+   */
   private getOfferedConstraint(): QualityConstraint {
     const { config, videoData } = this.player;
     if (config.experiments.isEnabled('html5_optimality_migration')) {
@@ -83,7 +86,7 @@ export class Quality {
     return config.isTvClient() ? this.policy.getAutoQualityConstraint(videoData) : unconstrainedQualityConstraint;
   }
 
-  /** Returns the best format that the player may choose by itself, or null without one. */
+  /** Returns the best format that the player may choose by itself, or null if there is none. */
   getOptimalVideoInfo(): MediaFormat | null {
     const { formatSet } = this.player.videoData;
     if (!formatSet) return null;
@@ -112,11 +115,15 @@ export class Quality {
 
   // Formats
 
-  /** Sets the format that is fetched from now on. The statistics get it at once, the host only when it is shown. */
+  /**
+   * Sets the format that is fetched from now on. The statistics hear of it at once, the host page only when it is
+   * shown.
+   */
   setVideoFormat(reason: QualityReason, video: MediaFormat, audio: MediaFormat | null = null): void {
     const { player, policy, shown } = this;
     const { videoData, statsReporter } = player;
-    // Called before the format changes, because the video may begin with buffered media of the old one.
+    // Finds out which format is on the screen before the new one is set: the video may begin with buffered media of the
+    // old format.
     shown.follow();
     videoData.videoFormat = video;
     if (audio) this.setAudioFormat(reason, audio);
@@ -165,7 +172,10 @@ export class Quality {
     else this.selectHlsTrack(track);
   }
 
-  /** The platform reads the audio track from the stream's address, so the element needs a new source. */
+  /**
+   * Selects an audio track of an HLS stream. The platform reads the track from the stream's address, so the element
+   * needs a new source.
+   */
   private selectHlsTrack(track: AudioTrack): void {
     const { diagnostics, playback, recovery, states, videoData } = this.player;
     const { audioFormat, formatSources } = videoData;
@@ -185,7 +195,9 @@ export class Quality {
   }
 }
 
-/** Returns the best source within the limit, or the lowest one if none is. Sources are sorted, best first. */
+/**
+ * Returns the best source within the limit. If there is none, returns the lowest one. Sources are sorted, best first.
+ */
 function findAllowedSource(sources: readonly FormatSource[], { maxHeight, forced }: QualityConstraint): FormatSource {
   if (!maxHeight) return sources[0];
   const isAllowed = ({ format: { video } }: FormatSource) =>

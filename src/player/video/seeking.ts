@@ -9,28 +9,30 @@ import { CueRange, MEDIA_END } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** A seek to within this many seconds of the end is a seek to the end. */
+/** Seconds. A seek to a position that is closer to the end than this counts as a seek to the end. */
 const END_MARGIN = 0.01;
 
 /** Returns the position and the seekable range of the playback, and carries out seeks. */
 export class Seeking {
-  /** Handles the seeks if its experiment is on, else null. */
+  /** Handles the seeks if an experiment is on. Null otherwise. */
   timeline: PlaybackTimeline | null = null;
-  /** The target of the running seek, else NaN. */
+  /** The target of the running seek, or NaN if there is no seek. */
   pendingTarget: PlayerTime = Number.NaN;
   private seekTimer: OneShotTimer | null = null;
   private endCueRange: CueRange | null = null;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Called when a new video begins: forgets the running seek and where the last video had to end. */
+  /** Forgets the running seek and the time at which the last video had to end. Called when a new video begins. */
   reset(): void {
     this.pendingTarget = Number.NaN;
     this.stopSeekTimer();
     this.removeEndCueRange();
   }
 
-  /** Creates the timeline of the current video, in place of an older one. Does nothing without its experiment. */
+  /**
+   * Creates the timeline of the current video, and disposes the last video's. Does nothing unless its experiment is on.
+   */
   createPlaybackTimeline(): void {
     const { config, videoData, mediaElement, playback, diagnostics } = this.player;
     if (!config.experiments.isEnabled('html5_new_seeking')) return;
@@ -85,7 +87,10 @@ export class Seeking {
     return this.toPlayerTime(this.player.videoData.getSeekableStart());
   }
 
-  /** `useDataEnd`: the end includes the newest media of a live video, not only what can be played well. */
+  /**
+   * Returns the end of what the viewer can seek to. With `useDataEnd`, this includes the newest media of a live video,
+   * which may not play smoothly yet.
+   */
   getSeekableEnd(useDataEnd = false): PlayerTime {
     if (this.timeline) return this.timeline.getSeekableEnd(useDataEnd);
     const { mediaElement, videoData, live } = this.player;
@@ -101,30 +106,33 @@ export class Seeking {
   // Seeks
 
   /**
-   * An infinite target means the live head. A seek that is neither `immediate` nor has a delay only shows its target,
-   * as while the viewer drags. It is carried out by an immediate one.
+   * Seeks to this time. Infinity stands for the live head. A seek without `immediate` and `delayMs` only shows its
+   * target, for example while the viewer drags the slider: playback goes there with the next immediate seek.
    */
   seekTo(wanted: PlayerTime = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
     const { states, config, resources, live, mediaElement, loading, playback, videoData } = this.player;
     const target = wanted === Number.POSITIVE_INFINITY ? live.findHead() : wanted;
-    // A seek past the video's end time cancels that time. Done first, or playback would end there on its way.
+    // A seek past the video's end time cancels this time. Otherwise playback would end there on its way.
     if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
     const isEnded = states.state.hasStateFlag(StateFlag.Ended);
     if (isEnded && !config.experiments.isEnabled('html5_update_on_seek_killswitch')) resources.ensureElementSource();
     if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
     else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
     else this.moveStart(target);
-    // A replay needs this call, because no event of the seek starts playback: a new source is at its start already, and
-    // some elements leave their end only to play.
+    // Starts a replay, because no event of the seek does so: a new source is at its start already, and some elements
+    // leave their end only if they are told to play.
     if (isEnded && immediate && states.state.isEffectivelyPlaying()) playback.playVideo();
   }
 
-  /** Without a ready element, only stores where playback is to start. The last call counts. */
+  /**
+   * Only stores where playback is to start, because there is no element yet that can seek. Of several calls, the last
+   * one counts.
+   */
   private moveStart(target: PlayerTime): void {
     const { states, videoData } = this.player;
     this.pendingTarget = Number.NaN;
     videoData.startSeconds = target;
-    // The seekable range of a live stream is known only with an element.
+    // The target in a live stream isn't limited here, because the seekable range is known only with an element.
     if (videoData.isLivePlayback) return;
     videoData.lastMediaTime = 0;
     videoData.startSeconds = Math.min(Math.max(target, 0), videoData.lengthSeconds || target);
@@ -137,7 +145,7 @@ export class Seeking {
     this.setSeekTarget(target);
     if (immediate) this.completeSeek();
     else this.beginSeeking(delayMs);
-    // A listener of the end may have opened another video.
+    // Stops here if a listener has opened another video, because this one has ended.
     if (videoData !== this.player.videoData) return;
     this.updateEndStateForSeek(target);
     this.player.publish('seekto', this.player, target);
@@ -150,12 +158,14 @@ export class Seeking {
       if (this.isHeadLeftToElement()) return target;
     }
     const end = this.getSeekableEnd(useDataEnd);
-    // Playback can be a little ahead of the end of a live stream, and a seek forward must not lead back.
+    // Playback can be a little ahead of the end of a live stream. A seek forward must not lead back from there.
     const last = this.player.videoData.isLivePlayback ? Math.max(end, this.getCurrentTime()) : end;
     return Math.max(Math.min(target, last), this.getSeekableStart());
   }
 
-  /** Whether the loader has to ask the server for the live head, as it does for manifestless streams. */
+  /**
+   * Whether the loader has to ask the server where the live head is. This is so for streams without a manifest file.
+   */
   private mayAskForHead({ videoTrack, audioTrack }: StreamingLoader): boolean {
     const { videoData, config } = this.player;
     if (!videoData.isLivePlayback || !videoData.isManifestless()) return false;
@@ -172,7 +182,7 @@ export class Seeking {
 
   private setSeekTarget(target: PlayerTime): void {
     const { live, videoData, progress } = this.player;
-    // A viewer who seeks away from the live head isn't taken back to it, as after a pause.
+    // With `false`, a viewer who seeks away from the live head isn't taken back there when playback continues.
     live.readahead?.updatePeggedToLive(target, false);
     live.readahead?.updateLiveStatus(target);
     videoData.startSeconds = target;
@@ -209,7 +219,7 @@ export class Seeking {
 
   private isTargetAtEnd(): boolean {
     const end = this.getSeekableEnd();
-    // Without a known length there is no end to seek to.
+    // If the length is unknown, there is no end to seek to.
     return !this.player.videoData.isLivePlayback && end > 0 && this.pendingTarget >= end - END_MARGIN;
   }
 
@@ -218,7 +228,7 @@ export class Seeking {
     this.pendingTarget = this.getDuration();
     player.publish('endseeking', player);
     player.playback.pauseVideo(true);
-    // A seek doesn't clear an error.
+    // An error stays: a seek to the end doesn't change it to "ended".
     if (!player.states.state.isError()) player.playback.endPlayback();
   }
 
@@ -235,18 +245,18 @@ export class Seeking {
 
   private seekLoader(target: MediaTime): void {
     const { loader } = this.player.resources;
-    // If the loader seeks there already, a second seek would fetch the same media twice.
+    // If the loader is already seeking there, a second seek would fetch the same media twice.
     if (!loader || (loader.seeking && Math.abs(loader.currentTime - target) < ROUNDING_SECONDS)) return;
-    // The seek fails only if the loader is disposed.
+    // The seek fails only if the loader is disposed, so the error is ignored.
     loader.seek(target).catch(() => {});
   }
 
-  /** Called when the element seeks, by itself or because it was told to. */
+  /** Makes the loader follow a seek of the element. The element may seek by itself or because it was told to. */
   followElementSeek(): void {
     if (this.timeline) return;
     const position = this.getCurrentTime();
-    // An element that loops goes back to its own start, which may be before the player's time 0. In a live stream a
-    // negative time is valid: it is media from before the viewer came.
+    // An element that loops goes back to its own start, which may be before the player's time 0: seeks to 0 in this
+    // case. In a live stream, a negative time is valid: it stands for media from before the viewer came.
     if (position < 0 && !this.player.videoData.isLivePlayback) {
       this.seekTo(0, true);
       return;
@@ -264,7 +274,7 @@ export class Seeking {
     player.publish('endseeking', player);
   }
 
-  /** Called when the player loses its element. The next element will start at the target of the running seek. */
+  /** Ends the running seek, because the player loses its element. The next element will start at the seek's target. */
   leaveToNextElement(): void {
     const { states } = this.player;
     if (this.timeline) return;

@@ -3,20 +3,20 @@ import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
 import type { MediaFormat } from '../../media/media-format';
 import type { PlayerContext } from './player-context';
 
-/** Shortest delay of the timer in milliseconds, as the clocks of timers and media differ a little. */
+/** Milliseconds. The timer waits at least this long, because the clocks of timers and media differ a little. */
 const SHORTEST_WAIT = 20;
-/** Seconds by which the picture can be ahead of the reported position, mostly after waiting for media. */
+/** Seconds by which the picture can be ahead of the reported position. This happens mostly after waiting for media. */
 const PICTURE_LEAD = 0.5;
 
-/** Finds out which format is on the screen. The format that is being fetched often shows only minutes later. */
+/** Finds out which format is on the screen. A format that is being fetched now may be shown only minutes later. */
 export class ShownFormat {
-  /** Undefined until there is media at the current position. */
+  /** The format on the screen. Undefined until there is media at the current position. */
   private format: MediaFormat | undefined;
   private boundaryTimer: TimerHandle | undefined;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Returns the format on the screen, or while that is unknown, the one that is being fetched. */
+  /** Returns the format on the screen. While this is unknown, returns the format that is being fetched. */
   get(): MediaFormat | undefined {
     return this.format ?? this.player.videoData.videoFormat;
   }
@@ -31,13 +31,13 @@ export class ShownFormat {
   }
 
   /**
-   * Finds the format at the current position now, and again when playback reaches another one. `hasNewPicture`: the
-   * size of the picture has changed.
+   * Finds out the format at the current position, and does so again when playback reaches another one. `hasNewPicture`
+   * means that the size of the picture has changed.
    */
   follow(hasNewPicture = false): void {
     clearGuardedTimeout(this.boundaryTimer);
     const { mediaElement: element, resources, videoData } = this.player;
-    // During a seek the old picture stays.
+    // During a seek, the old picture stays on the screen, and so does its format.
     if (!element || (element.isSeeking() && !hasNewPicture)) return;
     const previous = this.get();
     const appended = resources.loader?.videoTrack?.appendedFormats;

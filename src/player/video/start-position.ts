@@ -5,8 +5,8 @@ import { getLastRangeEnd } from '../../media/time-ranges';
 import type { PlayerContext } from './player-context';
 
 /**
- * An element that is no more than this many seconds from the start plays without a seek: some elements break if they
- * seek while their first media arrives.
+ * Seconds. An element that is closer than this to the start position plays without a seek, because some elements break
+ * if they seek while their first media arrives.
  */
 const START_TOLERANCE = 0.1;
 
@@ -26,7 +26,10 @@ export class StartPosition {
     this.pending = this.target = Number.NaN;
   }
 
-  /** Called when the element has its metadata. Returns false if the player itself seeks to the start. */
+  /**
+   * Moves the element to the start position. Called when the element has its metadata. Returns false if the start is
+   * given as a time of the wall clock: the player itself then seeks there.
+   */
   apply(element: MediaElement): boolean {
     const { videoData, config, seeking, playback } = this.player;
     if (!videoData.startSeconds || seeking.timeline) return true;
@@ -46,14 +49,14 @@ export class StartPosition {
   }
 
   /**
-   * Seeks to a start that is given as a time of the wall clock, which only live streams have. Returns whether there was
-   * one. For manifestless streams, other starts need a seek, too.
+   * Seeks to a start that is given as a time of the wall clock, which only live streams have. Returns false for any
+   * other start, but seeks there, too, if the stream has no manifest file.
    */
   private seekToUtcStart(): boolean {
     const { live, videoData, seeking } = this.player;
     const { initialStartSeconds: start, playbackStarted } = videoData;
     const target = live.place.take();
-    // If the element was replaced, playback goes on where it was, and not at its first start.
+    // If the element was replaced, playback continues where it was, and not at the first start position.
     const isPlain = start && !playbackStarted && !isClockTime(start);
     if (!Number.isNaN(target)) seeking.seekTo(target, true);
     else if (isPlain && videoData.isManifestless()) seeking.seekTo(start, true);
@@ -79,8 +82,8 @@ export class StartPosition {
   }
 
   /**
-   * Called when the element's seek is over. If Chromium is paused at the end of its first seek, it loses the position
-   * and reports 0. The seek is then repeated.
+   * Called when the element's seek is over. Repeats the seek if the element has lost its position: Chromium does so,
+   * and reports 0, if it is paused at the end of its first seek.
    */
   confirm(element: MediaElement): void {
     const { target } = this;
@@ -97,7 +100,7 @@ export class StartPosition {
     element.seekTo(this.target);
     const record = listeners.listen(element, 'canplay', () => {
       listeners.unlisten(record);
-      // The video may have been paused meanwhile.
+      // Only plays if the video hasn't been paused in the meantime.
       const { playbackStart, states } = this.player;
       if (states.state.isEffectivelyPlaying()) playbackStart.startElementPlayback();
     });

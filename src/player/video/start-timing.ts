@@ -4,7 +4,7 @@ import type { PlayerContext } from './player-context';
 
 const NAVIGATION_MARK = 'mark_nr';
 
-/** Latency ticks of a track's first request, each with the browser's measurement from which it is read. */
+/** Latency ticks for the first request of a track. Each is read from one of the browser's own measurements. */
 type RequestTicks = readonly (readonly [tick: string, moment: keyof PerformanceResourceTiming])[];
 
 const videoRequestTicks: RequestTicks = [
@@ -67,7 +67,7 @@ export class StartTiming {
     if (!entry) return;
     for (const [tick, moment] of ticks) {
       const time = Number((entry as PerformanceResourceTiming)[moment]);
-      // Servers of other hosts may hide a measurement, which then reads 0.
+      // Servers on other hosts may hide a measurement. Its value is then 0, and isn't recorded.
       if (time) this.player.resources.loader?.recordTick(tick, time);
     }
   }

@@ -1,16 +1,13 @@
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** If playback stalls with at least this many seconds buffered, the decoder is too slow. */
+/** Seconds. If playback stalls although at least this much media is buffered, the decoder must be too slow. */
 const DECODER_STALL_AHEAD = 5;
 
-/** Holds the state of a playback, updates what depends on it, and reports the changes in their order. */
+/** Holds the state of a playback, updates what depends on the state, and reports its changes in the right order. */
 export class StateChanges {
   state = new PlayerState();
-  /**
-   * Changes that are still to be reported. The first one is being reported now, and its listeners may cause further
-   * ones.
-   */
+  /** Functions that report changes. The first one is running now, and its listeners may cause further changes. */
   private readonly queue: (() => void)[] = [];
 
   constructor(private readonly player: PlayerContext) {}
@@ -39,7 +36,10 @@ export class StateChanges {
     if (player.statsReporter && !player.statsReporter.isDisposed()) player.statsReporter.onStateChange(change);
   }
 
-  /** Called when playback stalls. Either it has run out of media, or the device is too slow for the quality. */
+  /**
+   * Called when playback stalls. If there is enough media, the device is too slow for the quality, which may then be
+   * lowered.
+   */
   private checkRebuffer({ state, previous }: PlayerStateChange): void {
     const { resources, mediaElement, videoData, quality, diagnostics } = this.player;
     const isSeek = previous.hasStateFlag(StateFlag.Seeking) || mediaElement?.isSeeking();
@@ -59,7 +59,7 @@ export class StateChanges {
     if (playing > 0 && !videoData.playbackStarted && !isHeldByPage) loadTimeout.start();
   }
 
-  /** The length of a live video is known only at its end. */
+  /** Corrects the length of a live video, which is known only at its end. */
   private fixLiveLength(): void {
     const { player } = this;
     const end = player.seeking.getCurrentTime();
@@ -84,7 +84,7 @@ export class StateChanges {
     else action();
   }
 
-  /** Runs `action`, and reports its changes only afterwards, so that listeners find all of them made. */
+  /** Runs `action`. Listeners hear of its changes only when `action` has finished. */
   tellAfter(action: () => void): void {
     if (this.queue.length) {
       action();
@@ -99,7 +99,7 @@ export class StateChanges {
   }
 
   private tellAll(): void {
-    // Listeners may add to the queue while it is read.
+    // This loop also runs what listeners add to the queue in the meantime.
     for (const tell of this.queue) if (!this.player.isDisposed()) tell();
     this.player.elementWatch.look();
   }
@@ -111,7 +111,7 @@ export class StateChanges {
     player.publish('statechange', change);
   }
 
-  /** Called when the page or the browser has paused the media, or has refused to play it. */
+  /** Marks the video as paused by the page or the browser, which have paused the media or have refused to play it. */
   markDomPaused(reason: string): void {
     const added = StateFlag.PausedByPage | StateFlag.Paused;
     this.setPlayerState(this.state.updateStateFlags(added, StateFlag.Playing | StateFlag.Buffering));

@@ -34,7 +34,7 @@ import { Quality } from './quality';
 import { Seeking } from './seeking';
 import { StateChanges } from './state-changes';
 
-/** One playback of one video at a time: the content, an ad or another camera's picture. */
+/** Plays one video at a time: the content, an ad or another camera's picture. */
 export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements PlayerContext {
   readonly config = this.host.config;
   readonly visibility = this.host.visibility;
@@ -99,7 +99,8 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   private onCueRangeEvent(name: string, range: CueRange): void {
     if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) {
       this.cueRanges.whenEvaluated(() => {
-        // The element's own loop only works at the end of the media, not at the end of a clip.
+        // Repeats the video here, because the element's own loop only works at the end of the media, not at the end of
+        // a clip.
         if (this.loop) this.seeking.seekTo(0, true);
         else this.playback.endPlayback();
       });
@@ -109,7 +110,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
 
   // The video
 
-  /** `getStatsOptions`: what the application adds to the statistics. */
+  /** Replaces the current video. `getStatsOptions` returns what the application adds to the statistics. */
   setVideoData(videoData: VideoData, getStatsOptions: () => PlaybackStatsOptions, allowVideoInfo = true): void {
     this.endLastVideo();
     this.loading.reset(allowVideoInfo);
@@ -138,7 +139,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.videoData.dispose();
   }
 
-  /** Sets the values that depend on the player or on the last video. */
+  /** Sets those values of the new video that depend on the player or on the last video. */
   private prepareVideoData(videoData: VideoData): void {
     const { config } = this;
     const isAdPlayer = this.playerType === PlayerTypes.Ad;
@@ -196,7 +197,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.statsReporter = null;
   }
 
-  /** Isn't reported for live videos, which also stall for other reasons than the viewer's connection. */
+  /** Reports that the viewer's connection is too slow. Not for live videos, which also stall for other reasons. */
   private onConnectionIssue(): void {
     if (!this.videoData.isLivePlayback) this.publish('connectionissue');
   }
@@ -214,7 +215,10 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.seeking.timeline?.setTimelineMediaElement(element);
   }
 
-  /** Called when the player gets an element again. A video that was playing has to buffer first. */
+  /**
+   * Called when the player gets an element again. A video that was playing is shown as buffering until the element has
+   * media.
+   */
   private resumeState(): void {
     const { state } = this.states;
     if (state.isError()) return;
@@ -250,7 +254,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.mediaElement = null;
   }
 
-  /** Remembers the exact position, even in the first seconds, because playback goes on there after an ad. */
+  /** Remembers the exact position, even in the first seconds, because playback continues there after an ad. */
   private rememberPosition(element: MediaElement): void {
     const { elementEvents, seeking, videoData } = this;
     if (seeking.timeline || !elementEvents.timeSeen || !element.getReadyState()) return;

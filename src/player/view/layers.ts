@@ -9,7 +9,7 @@ export enum Layer {
   MoreVideos = 3,
   /** Most elements over the picture, such as captions and notices. */
   Overlay = 4,
-  /** Elements along an edge or in the place of the bars: lists, the share panel, the cards. */
+  /** Elements along an edge or in the place of the control bars: lists, the share panel, the cards. */
   Panel = 5,
   SettingsMenu = 6,
   Watermark = 7,

@@ -1,9 +1,9 @@
 import { getMessage, type MessageTable } from '../../base/page/message-table';
 
 /**
- * English texts of the player and its controls. Other scripts contain their own texts, and the page may bring
- * translations of all: see "Texts" in `../README.md`. Parameters are written as $NAME. The text of a link is between
- * $BEGIN_LINK and $END_LINK.
+ * English texts of the player and its controls. The other scripts contain their own texts, and the page may bring
+ * translations of all texts: see "Texts" in `../README.md`. Parameters are written as $NAME. The text of a link is
+ * between $BEGIN_LINK and $END_LINK.
  */
 export const defaultMessages: MessageTable = {
   ZVP_ADVERTISEMENT: 'Advertisement',
@@ -177,15 +177,18 @@ export const defaultMessages: MessageTable = {
   ZVP_WHY_THIS_AD_REASON_DEVICE_ACTIVITY: 'Your activity on this device.',
 };
 
-/** Returns the page's text for `key`, or `fallback` without one. Parameters are filled in. */
+/** Returns the page's text for `key`, with its parameters filled in. If the page has no such text, uses `fallback`. */
 export function getLocalizedMessage(key: string, parameters: Record<string, unknown> = {}, fallback = ''): string {
   return substitutePlaceholders(getMessage(key) ?? fallback, parameters);
 }
 
-/** Replaces $NAME in any letter case. If one name is the beginning of another, the longer one has to come first. */
+/**
+ * Replaces each $NAME, in any letter case, with the parameter of this name. If one name is the beginning of another,
+ * the longer one has to come first.
+ */
 export function substitutePlaceholders(text: string, parameters: Record<string, unknown>): string {
   return Object.keys(parameters).reduce(
-    // With a function as replacement, dollar signs in the value have no special meaning.
+    // The value is returned by a function, because dollar signs have a special meaning in a replacement text.
     (result, name) => result.replace(new RegExp(`\\$${name}`, 'gi'), () => String(parameters[name])),
     text,
   );

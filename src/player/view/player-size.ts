@@ -7,7 +7,7 @@ import type { PlayerRootElement } from './root-element';
 
 type LayoutSizes = readonly (readonly [query: string, size: Size])[];
 
-/** Sizes of the player in the layouts of the watch page. The first query that matches counts. */
+/** Sizes of the player in the layouts of the watch page. The first media query that matches is used. */
 const watchPageSizes: LayoutSizes = [
   ['(max-width: 656px)', { width: 426, height: 240 }],
   ['(min-width: 1720px) and (min-height: 980px)', { width: 1280, height: 720 }],
@@ -53,8 +53,8 @@ export class PlayerSize {
   }
 
   /**
-   * Returns the window's inner size if a media query confirms it: some browsers update it late, or include the scroll
-   * bars.
+   * Returns the window's inner size. Returns null if a media query doesn't confirm this size: some browsers update it
+   * late, or include the scroll bars.
    */
   private getWindowSize(): Size | null {
     const { innerWidth: width, innerHeight: height } = window;

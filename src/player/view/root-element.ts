@@ -20,7 +20,7 @@ const CONTAINER_CLASS = 'html5-video-container';
 function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
   return {
     tag: 'div',
-    // The classes hide the controls until they have loaded.
+    // These classes hide the controls until they have loaded.
     classes: ['html5-video-player', 'zvp-hide-controls', 'zvp-hide-info-bar'],
     attributes: { tabindex: '-1', id: attrs.id as string, 'data-version': assets.js },
     children: [{ tag: 'div', class: CONTAINER_CLASS, attributes: { 'data-layer': `${Layer.Picture}` } }],
@@ -35,13 +35,16 @@ function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
 export class PlayerRootElement extends UiElement {
   videoElement: HTMLMediaElement | null = null;
   useFastSizing = this.application.config.useFastSizing;
-  /** The size that the host page has set. NaN if it hasn't. */
+  /** The size that the host page has set, in pixels. NaN if it has set none. */
   internalSize: Size = { width: Number.NaN, height: Number.NaN };
   crop = Number.NaN;
   nativeControlsSuppressed = false;
   /** Whether the browser's controls replace those of the player, which have failed to load. */
   usesBrowserControls = false;
-  /** Whether the last picture stays after the end, because there are no controls yet that could show something else. */
+  /**
+   * Whether the last picture stays visible after the end, because the controls that would show something else haven't
+   * loaded.
+   */
   keepsLastPicture = false;
 
   // The host API replaces these two methods on the element, so the original ones are kept here.
@@ -61,13 +64,13 @@ export class PlayerRootElement extends UiElement {
     this.watchPlayerEvents();
   }
 
-  /** Makes the player fill its frame, and removes the scroll bars, as the frame's page shows nothing else. */
+  /** Makes the player fill its frame. Removes the scroll bars, because the frame's page shows nothing else. */
   private fillWindow(): void {
     this.addClasses('zvp-fills-window');
     document.documentElement.style.overflow = 'hidden';
   }
 
-  /** Does nothing, as only the browser raises events on the element. */
+  /** Does nothing: only the browser may raise events on this element. */
   dispatchEvent(): boolean {
     return true;
   }
@@ -121,7 +124,8 @@ export class PlayerRootElement extends UiElement {
     const { width, height } = this.placement.contentRect;
     const hasBars = width !== size.width || height !== size.height;
     const { config, events } = this.application;
-    // If there are bars beside the picture, "resize" fires at every call, to lay out again what is over the picture.
+    // If there are bars beside the picture, "resize" fires at every call, so that everything over the picture is laid
+    // out again.
     if (hasNewPlacement || hasBars || config.isOnServiceSite) events.raiseInternalEvent('resize', { ...size });
   }
 
@@ -151,7 +155,7 @@ export class PlayerRootElement extends UiElement {
     else if (!config.experiments.isEnabled('disable_focus_redirect')) {
       element.addEventListener('focus', this.redirectFocus);
     }
-    // If a button of the browser's controls had the focus, the player takes it. Otherwise the page would get it.
+    // If a button of the browser's controls had the focus, the player takes the focus. Otherwise the page would get it.
     if (hadFocus && !element.controls) this.focus();
   }
 
@@ -177,7 +181,8 @@ export class PlayerRootElement extends UiElement {
   /** Updates everything in the view that depends on the video. */
   private applyVideoDataToElement(videoData: VideoData): void {
     if (this.videoElement) this.applyVideoAttributes(this.videoElement, videoData);
-    // The colour is cleared before it is set, because an invalid one would leave that of the last video.
+    // Clears the colour before it is set, because the browser ignores an invalid one, and would keep that of the last
+    // video.
     this.container.style.backgroundColor = '';
     this.container.style.backgroundColor = videoData.getKeywordValue('zv:bgcolor') ?? '';
     this.placement.stretch = parseAspectRatio(videoData.getKeywordValue('zv:stretch') ?? '');
@@ -189,7 +194,8 @@ export class PlayerRootElement extends UiElement {
   private applyVideoAttributes(element: HTMLMediaElement, videoData: VideoData): void {
     const { config } = this.application;
     if (isIos()) setAttribute(element, 'title', videoData.title || null);
-    // With a `ManagedMediaSource`, the element sets these attributes itself whenever it gets a source.
+    // In browsers with a `ManagedMediaSource`, `Html5MediaElement` sets these attributes whenever the element gets a
+    // source.
     if (!isMediaSourceManaged()) {
       if (isIos()) element.setAttribute('x-webkit-airplay', 'allow');
       if (!config.experiments.isEnabled('html5_no_360_remote_killswitch')) {

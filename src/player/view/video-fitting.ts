@@ -15,7 +15,7 @@ export interface FittedPicture extends Size {
 }
 
 /**
- * Returns the ratio of a size. If it differs from 16:9 only by a pixel, or has no height, the result is exactly 16:9.
+ * Returns the ratio of a size. If the size has no height, or differs from 16:9 only by a pixel, returns exactly 16:9.
  */
 export function snapAspectRatio(width: number, height: number): number {
   const isWide = height === 0 || Math.abs(WIDE * height - width) < 1 || Math.abs(width / WIDE - height) <= 1;
@@ -23,8 +23,8 @@ export function snapAspectRatio(width: number, height: number): number {
 }
 
 /**
- * Returns the size that a picture takes in a player. Cropped parts are outside the player, and don't count with
- * `visibleOnly`. If `videoRatio` is unknown (NaN), the picture gets the player's ratio.
+ * Returns the size that a picture takes in a player. Cropped parts are outside the player: with `visibleOnly`, they
+ * don't count. If `videoRatio` is unknown (NaN), the picture gets the player's ratio.
  */
 export function fitVideoSize(
   size: Size,

@@ -25,9 +25,9 @@ interface Placement {
 
 /** Puts the media element where its picture belongs in the player, or out of sight while there is nothing to show. */
 export class VideoPlacement {
-  /** The ratio to which the video wants to be stretched, else NaN. */
+  /** The ratio to which the video wants to be stretched. NaN if it doesn't want this. */
   stretch = Number.NaN;
-  /** Whether the last placement has shown the video. */
+  /** Whether the video was visible after the last placement. */
   videoShown = false;
   /** The picture's place after the last placement. */
   contentRect = NOWHERE;
@@ -38,13 +38,13 @@ export class VideoPlacement {
     private readonly application: ApplicationContext,
   ) {}
 
-  /** Makes the next placement count as a change. */
+  /** Forgets the last placement, so that the next one counts as a change. */
   reset(): void {
     this.elementRect = NOWHERE;
     this.contentRect = NOWHERE;
   }
 
-  /** Returns NaN if the ratio is unknown. */
+  /** Returns the picture's width divided by its height, or NaN if this is unknown. */
   getVideoAspectRatio(): number {
     const { config, players } = this.application;
     const videoData = players.getVideoData();
@@ -113,7 +113,8 @@ export class VideoPlacement {
       (!isOldIos && this.application.config.controlsMode === '3');
     if (fillsPlayer) return { rect: { left: 0, top: 0, ...size }, scale: 1 };
 
-    // The element keeps the video's own ratio, because the browser would letterbox any other.
+    // The element keeps the video's own ratio, because the browser would add black bars for any other. `scale` then
+    // stretches it.
     const elementRatio = isOldIos ? picture.aspectRatio : videoRatio;
     const scale = picture.aspectRatio / elementRatio;
     const rect = centre(size, { width: picture.width / scale, height: picture.height });
@@ -122,7 +123,7 @@ export class VideoPlacement {
   }
 
   private applyRect({ style }: HTMLElement, { left, top, width, height }: Rect): void {
-    // The page of this client sets a size for the element itself, which has to be overridden.
+    // The page of the live TV client sets a size for the element itself. "important" overrides it.
     const priority = this.application.config.isLiveTvWebClient() ? 'important' : '';
     style.setProperty('width', `${width}px`, priority);
     style.setProperty('height', `${height}px`, priority);
@@ -143,7 +144,7 @@ function placeHidden(size: Size): Placement {
   return { rect: { left: 0, top, ...size }, scale: 1 };
 }
 
-/** Closes the thin gap that rounding leaves beside the picture. */
+/** Makes the picture a little larger, to close the thin gap that rounding leaves beside it. */
 function growOverGap(rect: Rect, gap: number): void {
   if (gap <= 0) return;
   rect.width += gap;

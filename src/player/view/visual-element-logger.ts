@@ -40,7 +40,7 @@ export class VisualElementLogger {
     this.emitVisualElementEvent('onLogClientVeCreated', { id, ve_type: type });
   }
 
-  /** Tracks an element whose kind only the service knows: see `nameServerElement`. */
+  /** Registers an element whose kind only the service knows, and returns its id. `nameServerElement` then logs it. */
   trackVisualElement(element: Element, owner: Disposable): string {
     const id = String(this.nextId++);
     this.elementIds.set(element, id);
@@ -82,7 +82,9 @@ export class VisualElementLogger {
     if (id) this.emitVisualElementEvent('onLogVeClicked', { id });
   }
 
-  /** Called with each video. If it belongs to a new screen, the elements that are still visible are reported again. */
+  /**
+   * Called with each video. If the video belongs to a new screen of the page, reports again which elements are visible.
+   */
   updateScreen({ clientScreenNonce, rootVeType }: VideoData): void {
     if (!clientScreenNonce || !rootVeType || clientScreenNonce === this.screenNonce) return;
     this.screenNonce = clientScreenNonce;

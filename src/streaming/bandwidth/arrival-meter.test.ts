@@ -40,7 +40,7 @@ test.each<[string, number[], number]>([
     vi.advanceTimersByTime(100);
   }
   expect(Math.round(meter.getCapacityAfterDrop())).toBe(capacity);
-  // The page's scripts slow the media for a moment.
+  // For the next second, the page is loading scripts, which slow the media.
   meter.othersEnd = Date.now() + 1000;
   expect(meter.getCapacityAfterDrop()).toBeNaN();
 });
@@ -58,7 +58,7 @@ test.each<[string, number[], boolean]>([
     vi.advanceTimersByTime(100);
   };
   bytesPerStep.forEach(add);
-  // The page's scripts slow the media for a moment.
+  // For the next second, the page is loading scripts, which slow the media.
   meter.othersEnd = Date.now() + 1000;
   for (let i = 0; i < 10; i++) add(3000);
   expect(meter.isSteady()).toBe(isSteady);
@@ -78,14 +78,14 @@ test.each<[string, number[], number]>([
   expect(Math.round(meter.getCapacityAfterRise())).toBe(capacity);
 });
 
-/** On a slow network, this answer waits behind the others. */
+/** Times of a small script. Its answer has to wait for other files, as on a slow network. */
 const smallScript = { requestStart: 0, responseStart: 600, responseEnd: 3400 };
 const largeScript = { requestStart: 450, responseStart: 500, responseEnd: 3500 };
 const hidden = { requestStart: 0, responseStart: 0, encodedBodySize: 0, transferSize: 0 };
 
 test.each<[string, Partial<PerformanceResourceTiming>, Partial<PerformanceResourceTiming>, number]>([
   ['that took long tell of the network before the first media', smallScript, largeScript, 100_000],
-  // Much of this time can be the slow start of the connection.
+  // If the server is far away, much of the time can be the slow start of the connection, so it isn't measured.
   ['whose server is far away tell nothing', smallScript, { ...largeScript, requestStart: 100 }, Number.NaN],
   [
     'of a host that keeps their times to itself tell nothing',

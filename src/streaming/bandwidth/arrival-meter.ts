@@ -2,15 +2,23 @@ import { nowMs } from '../../base/page/page-clock';
 
 /** The rate is measured in windows of this length, which is enough to even out the bursts of a slow network. */
 const WINDOW_MS = 250;
-/** Length of the first window after the scripts: enough to see whether media arrives faster than they did. */
+/**
+ * Length of the first window in which media is measured, if the speed of the network was first measured by the player's
+ * scripts. That is enough to see whether media arrives faster.
+ */
 const CONFIRMING_WINDOW_MS = 100;
 /** How many of the latest windows are stored. Older ones say little about the current speed. */
 const WINDOW_COUNT = 8;
 /** How many windows count as recent. Together they are longer than a mere gap in the data. */
 const RECENT_WINDOWS = 4;
-/** The network counts as too slow if, in all recent windows, the rate was below the needed one divided by this. */
+/**
+ * The network counts as too slow if, in all recent windows, the rate was below what the video needs, divided by this.
+ */
 const DEEP_DROP = 3;
-/** The network also counts as too slow if, in all stored windows, the rate was below the needed one divided by this. */
+/**
+ * The network also counts as too slow if, in all stored windows, the rate was below what the video needs, divided by
+ * this.
+ */
 const SLIGHT_DROP = 1.5;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
@@ -18,14 +26,17 @@ const GROWTH = 1.2;
 const SMOOTHED_WINDOWS = 3;
 const STEADY_PART = 0.85;
 /**
- * A network counts as steady after this many even windows. An uneven window is forgotten after `STEADINESS_MEMORY`
- * others.
+ * A network counts as steady after this many windows with nearly the same rate. Only the last `STEADINESS_MEMORY`
+ * windows are compared.
  */
 const STEADY_WINDOWS = 6;
 const STEADINESS_MEMORY = 16;
-/** If no data arrives for this long, nothing seems to be on its way. */
+/** If no data arrives for this long, the network counts as idle. */
 const QUIET_MS = 500;
-/** While an answer arrives, the gaps in its data are shorter than this, even on a slow network. */
+/**
+ * More milliseconds without data are a pause between two answers: within an answer, gaps are shorter, even on a slow
+ * network.
+ */
 const GAP_MS = 150;
 /** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 500;
@@ -38,8 +49,9 @@ const RECOVERY = 2;
 const PAUSES_FACTOR = 1.15;
 
 /**
- * Measures a slow network by the player's largest script and everything that arrived beside it. Returns no rates if
- * that isn't possible: most scripts of other hosts hide their times. Then the first media has to show the speed.
+ * Returns how fast the player's largest script arrived, with everything beside it, if that shows a slow network.
+ * Returns an empty list if the script arrived quickly, if only its server was slow, or if the browser hides the times,
+ * as for most scripts of other hosts.
  */
 function getScriptRates(): number[] {
   // Files from the browser's cache say nothing about the network.
@@ -69,8 +81,8 @@ function getRateDuring({ responseStart, responseEnd }: PerformanceResourceTiming
 }
 
 /**
- * Measures how fast data arrives right now, over all requests together. Unlike the estimates it starts without an
- * assumption, so it knows the speed of a network after half a second.
+ * Measures how fast data arrives right now, over all requests together. The other estimators start with an assumed
+ * speed. This class assumes nothing, so it knows the speed of a network after half a second.
  */
 export class ArrivalMeter {
   /** Bytes per second in each of the latest windows. */
@@ -83,11 +95,11 @@ export class ArrivalMeter {
   /** Smoothed rates of the last seconds in which the page fetched nothing but media. */
   private undisturbedRates = [...this.rates];
   private steadyWindows = STEADY_WINDOWS;
-  /** Until this time, the page is fetching something else beside the media. */
+  /** Time of `nowMs()` until which the page is probably fetching something else beside the media. */
   othersEnd = 0;
-  /** Until this time, only urgent media is requested, so that the page's other downloads arrive sooner. */
+  /** Time of `nowMs()` until which only urgent media is requested, so that the page's other downloads arrive sooner. */
   restEnd = 0;
-  /** A download for which the page is waiting: its length in seconds, and until when this entry counts. */
+  /** A download that the page may not start yet: the seconds it would take, and when this entry stops counting. */
   waiting: { seconds: number; end: number } | undefined;
 
   restart(): void {
@@ -120,7 +132,8 @@ export class ArrivalMeter {
     const ms = now - this.windowStart;
     if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;
     const rate = (1000 * this.windowBytes) / ms;
-    // Media arrives much faster than the scripts did: the network has recovered.
+    // Media arrives much faster than the scripts did: the network has recovered, so the rates of the scripts are
+    // dropped.
     if (rate > RECOVERY * this.getScriptRate()) this.rates = [];
     this.rates.push(rate);
     this.hasWindow = true;
@@ -142,8 +155,8 @@ export class ArrivalMeter {
   }
 
   /**
-   * How fast the player's scripts arrived, in bytes per second. NaN if they were too quick to tell, or once media was
-   * measured.
+   * How fast the player's scripts arrived, in bytes per second. NaN if they didn't show a slow network, or once media
+   * was measured.
    */
   getScriptRate(): number {
     return this.hasWindow ? Number.NaN : this.getByteRate();
@@ -173,8 +186,9 @@ export class ArrivalMeter {
   }
 
   /**
-   * What the network still carries after a drop, generously estimated. Deep drops count soon, small ones only if they
-   * last. NaN while other downloads may be the cause.
+   * Bytes per second that the network still carries after it has become slower, generously estimated. A deep drop
+   * counts after a second, a small one only if it lasts. NaN if other downloads of the page may be the cause, or if the
+   * rate is rising.
    */
   getCapacityAfterDrop(): number {
     if (!this.hasSettled() || nowMs() < this.othersEnd) return Number.NaN;
@@ -187,8 +201,8 @@ export class ArrivalMeter {
   }
 
   /**
-   * What the network carries after a rise. Only a rise over two windows counts, since a burst is shorter. A little is
-   * added for the pauses between answers.
+   * Bytes per second that the network carries after it has become faster. Only a rise over two windows counts, since a
+   * burst is shorter. A little is added for the pauses between answers.
    */
   getCapacityAfterRise(): number {
     const least = Math.min(...this.rates.slice(-2));

@@ -10,20 +10,26 @@ const STALE_AFTER_MS = 4000;
 const MAX_STORED_DELAY_SECONDS = 2;
 const MAX_DELAY_SECONDS = 5;
 const MIN_RATE_WEIGHT_SECONDS = 0.05;
-/** Smallest step of the clock. A request that is answered from the cache may seem to take no time at all. */
+/** A request that is answered from the cache may seem to take no time at all. It counts as one step of the clock. */
 const CLOCK_SECONDS = 0.001;
 
 export class BandwidthEstimatorPolicy {
-  /** This many bytes must have arrived until a response counts as begun. A stall is spread over at least as many. */
+  /**
+   * A response counts as begun once this many bytes have arrived. The length of a stall is divided by at least as many.
+   */
   minStallBytes = 2048;
-  /** The byte rate is based on this many seconds of transfer. With `useEwma`, this is a half-life. */
+  /**
+   * The byte rate is based on this many seconds of transfer. With `useEwma`, this is the half-life of a moving average.
+   */
   byteRateWindow = 17;
   /** Bytes per second that are assumed before anything was measured. */
   defaultByteRate = 130_000;
-  /** Weight of the byte rate that is assumed at first, in seconds. */
+  /** The byte rate with which the estimate starts counts like one that was measured for this many seconds. */
   initialWeight = 0.5;
   useEwma = false;
-  /** The total time of longer requests isn't used to measure the byte rate. 0 means no limit. */
+  /**
+   * If a request takes more seconds than this, its total time isn't used to measure the byte rate. 0 means no limit.
+   */
   maxWholeRequestSeconds = 0;
   /** Avoids predicting an end in the past if a request brings more bytes than expected. */
   clampRemainingBytes = false;
@@ -31,7 +37,7 @@ export class BandwidthEstimatorPolicy {
 
 /** The record that is stored. Other page loads read it, so names and units must not change. */
 export interface BandwidthSnapshot {
-  /** Seconds until a request's first bytes. */
+  /** Seconds until the first bytes of an answer arrive. */
   delay: number;
   /** Seconds of stall per byte. */
   stall: number;
@@ -80,7 +86,10 @@ export class BandwidthEstimator {
     return positiveOrOne(this.byteRateEstimator.getEstimate());
   }
 
-  /** The transfer rate with average stalls, but never less than the rate of whole requests. */
+  /**
+   * The bytes per second to expect from a transfer, stalls included. Never less than the measured rate of whole
+   * requests.
+   */
   getPredictedByteRate(): number {
     const transferRate = 1 / (this.getStallEstimate() + 1 / this.getByteRateEstimate());
     return Math.max(transferRate, positiveOrOne(this.requestRateEstimator.getEstimate()));
@@ -128,7 +137,8 @@ export class BandwidthEstimator {
   }
 
   /**
-   * Adds a request, measured from its start to its end. Leave out `predictedSeconds` if a prediction would say nothing.
+   * Adds a request that took `seconds` from its start to its end. `predictedSeconds` shows how good predictions are:
+   * leave it out if this request couldn't be predicted.
    */
   addRequestSample(seconds: number, bytes: number, predictedSeconds?: number): void {
     this.requestRateEstimator.addSample(seconds, bytes / Math.max(seconds, CLOCK_SECONDS));

@@ -4,7 +4,7 @@ export class EwmaEstimator {
   private value = 0;
   private totalWeight = 0;
 
-  /** @param halfLife a sample counts half after later samples of this total weight */
+  /** @param halfLife a sample counts half once later samples have this weight in total */
   constructor(halfLife: number) {
     this.decay = 0.5 ** (1 / halfLife);
   }
@@ -15,7 +15,7 @@ export class EwmaEstimator {
     this.totalWeight += weight;
   }
 
-  /** NaN without samples. */
+  /** Returns the average; NaN without samples. */
   getEstimate(): number {
     return this.value / (1 - this.decay ** this.totalWeight);
   }

@@ -26,7 +26,10 @@ export class PacketTrainSampler {
     this.lastBlockTime = highResolutionTime;
   }
 
-  /** Call once for each processed chunk, in the order of the blocks. */
+  /**
+   * Adds the oldest recorded block to the measurement. Call once for each processed chunk, in the order in which the
+   * data arrived.
+   */
   takeRecord(continuesFragment: boolean, endsFragment: boolean): void {
     const block = this.blocks.shift();
     if (block) {

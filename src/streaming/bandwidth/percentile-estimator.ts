@@ -12,8 +12,8 @@ export class PercentileEstimator {
 
   /**
    * @param resolution slots per second of weight
-   * @param spread if set, the estimate is the average of three percentiles: this one, and those this far below and
-   * above
+   * @param spread if set, the estimate is the average of `percentile` and of those this far below
+   * and above
    */
   constructor(
     windowSeconds: number,
@@ -36,7 +36,7 @@ export class PercentileEstimator {
     this.dirty = true;
   }
 
-  /** 0 without samples. */
+  /** Returns the value that this fraction of the samples doesn't exceed; 0 without samples. */
   getPercentile(fraction: number): number {
     const count = this.full ? this.slotCount : this.writePosition;
     if (!count) return 0;
@@ -76,7 +76,9 @@ function makeEmptySlots(count: number): number[] {
   return new Array<number>(count).fill(Number.POSITIVE_INFINITY);
 }
 
-/** Two empty slots hold infinity and must compare as equal. Their difference would be NaN. */
+/**
+ * Compares two numbers for sorting. Two empty slots are equal: both hold infinity, so their difference would be NaN.
+ */
 function compareSlots(a: number, b: number): number {
   return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -8,23 +8,29 @@ import { PacketTrainSampler } from './packet-train-sampler';
 /** What a request can show about the network. */
 export enum TimingMode {
   Ordinary = 1,
-  /** Fetches a segment that is still being made, so that the encoder causes the delays. */
+  /** The segment is still being made, so delays come from the encoder, not from the network. */
   LiveHead = 2,
   /** Like `LiveHead`, but measured packet by packet. */
   PacketTrain = 3,
-  /** Shows nothing, such as the audio beside a packet train, which is too small. */
+  /** Nothing is measured, for example because the request fetches only audio of a live stream: that is too small. */
   Unmeasured = 4,
 }
 
 const STALL_SECONDS = 0.2;
 const STALL_BYTES = 1024;
 const STALL_SAMPLE_SECONDS = 0.05;
-/** Later times are wrong: some browsers report progress in microseconds. */
+/**
+ * Some browsers report the time of progress in microseconds instead of milliseconds. Larger times than this are
+ * replaced by the current time.
+ */
 const MAX_PLAUSIBLE_TIME = 4e12;
 
 /** Measures one request while it runs, feeds the bandwidth estimator and predicts when the request will end. */
 export class RequestTiming {
-  /** Returns the mode. Set by the loader, because the mode is known only once the response has begun. */
+  /**
+   * Returns what this request can show about the network. That is known only once the response has begun, so the loader
+   * sets this function in advance.
+   */
   modeCallback: () => TimingMode = () => TimingMode.Ordinary;
   packetTrain: PacketTrainSampler | null = null;
   /** If the loader sets this to an empty list, the progress of the transfer is recorded in it. */
@@ -34,7 +40,7 @@ export class RequestTiming {
   lastProgressTime = 0;
   bytesLoaded = 0;
   pastFirstBytes = false;
-  /** Clock time by which the first bytes should arrive. */
+  /** Time of `nowMs()` by which the first bytes should arrive. */
   firstByteDeadline = 0;
   predictedEndTime = 0;
 
@@ -44,11 +50,14 @@ export class RequestTiming {
   private firstBytesTime = 0;
   private firstBytesCount = 0;
   private stallSeconds = 0;
-  /** How many bytes all requests together had received at the last progress event. */
+  /** How many bytes all requests together had received at the last progress event of this request. */
   private totalBytesSeen = 0;
   private intervalSampled = false;
   private finished = false;
-  /** When an answer was complete that the page had requested before the player loaded; else Infinity. */
+  /**
+   * When the answer was complete, if the page itself had sent the request before the player loaded. Infinity for all
+   * other requests.
+   */
   private earlyEndTime = Number.POSITIVE_INFINITY;
   private snapshot: BandwidthSnapshot;
   private predictedSeconds = 0;
@@ -68,8 +77,9 @@ export class RequestTiming {
   }
 
   /**
-   * Starts a new measurement, also when a request is sent again after a redirect. `early`: the page has sent the
-   * request before. If its answer is there already, only its total time is measured: the parts come at once.
+   * Starts a new measurement. Also called when a request is sent again after a redirect. `early`: set if the page
+   * itself sent the request before the player loaded. If the answer has arrived by now, only its total time is
+   * measured.
    */
   onRequestSent(early?: EarlyMediaRequest): void {
     const now = early?.sentTime ?? nowMs();
@@ -86,7 +96,7 @@ export class RequestTiming {
     this.mode = early?.hasCome ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
     this.earlyEndTime = early?.endTime ?? Number.POSITIVE_INFINITY;
-    // The audio beside the video is too small to be measured.
+    // Only requests for video are measured here: those for audio are too small.
     if (early?.endTime && this.info.fragments[0].stream.info.video) {
       this.bandwidthEstimator.addRequestSample((early.endTime - now) / 1000, this.expectedBytes);
     }
@@ -105,7 +115,10 @@ export class RequestTiming {
     return this.mode;
   }
 
-  /** Whether these are more bytes than mere headers. Of a segment that is still being made, any byte counts. */
+  /**
+   * Whether this many bytes show that the response has begun: more than its headers, or any at all if the segment is
+   * still being made.
+   */
   hasEnoughBytes(bytes: number): boolean {
     const anyByteCounts = this.headPredictor && this.getTimingMode() !== TimingMode.Ordinary;
     return anyByteCounts ? bytes > 0 : bytes >= this.bandwidthEstimator.policy.minStallBytes;
@@ -157,7 +170,10 @@ export class RequestTiming {
       : this.mode !== TimingMode.Ordinary;
   }
 
-  /** Checks the bytes first, since the mode is known only once the response has begun. */
+  /**
+   * Whether the response has begun. Checks `bytesLoaded` first, since `hasEnoughBytes` asks for the mode, which isn't
+   * known before.
+   */
   private hasStarted(): boolean {
     return this.bytesLoaded > 0 && this.hasEnoughBytes(this.bytesLoaded);
   }
@@ -175,8 +191,8 @@ export class RequestTiming {
     if (mode === TimingMode.PacketTrain && newBytes > 0) this.packetTrain!.recordBlock(newBytes, highResolutionTime);
 
     if (this.pastFirstBytes) {
-      // Requests that run side by side share the network, so the bytes of all count. Alone, each would measure only its
-      // share.
+      // Requests that run at the same time share the network, so the bytes of all of them count. On its own, each
+      // request would show only its share of the speed.
       const othersBytes = this.bandwidthEstimator.totalBytes - this.totalBytesSeen;
       if (mode === TimingMode.Ordinary && newBytes > 0) this.sampleInterval(seconds, newBytes + othersBytes);
     } else if (this.hasEnoughBytes(bytes)) {
@@ -195,7 +211,10 @@ export class RequestTiming {
     this.bytesLoaded = bytes;
   }
 
-  /** A long pause or a trickle is a stall. Bytes after a pause count as if they had arrived at once. */
+  /**
+   * Measures the time between two progress events. A long pause counts as a stall, and so do very few bytes. Bytes
+   * after a pause count as if they had arrived at once.
+   */
   private sampleInterval(seconds: number, newBytes: number): void {
     const isPause = seconds > STALL_SECONDS;
     const isStall = isPause || newBytes < STALL_BYTES;
@@ -230,8 +249,8 @@ export class RequestTiming {
     const { maxWholeRequestSeconds } = this.bandwidthEstimator.policy;
     const isShortEnough = !maxWholeRequestSeconds || seconds <= maxWholeRequestSeconds;
     if (isShortEnough && !this.intervalSampled) {
-      // The wait for an ordinary answer counts as delay. If it also counted as transfer time, requests would become too
-      // small.
+      // The wait for an ordinary answer counts as delay. If it also counted as transfer time, the network would seem
+      // slower, and the next requests would be too small.
       const delay = this.getTimingMode() === TimingMode.Ordinary ? (this.firstBytesTime - this.startTime) / 1000 : 0;
       this.bandwidthEstimator.addTransferSample(seconds - delay, this.bytesLoaded);
     }
@@ -247,7 +266,7 @@ export class RequestTiming {
     );
   }
 
-  /** Measures only transfers that stopped halfway. Other failures say nothing about the network. */
+  /** Measures a request that has timed out. Other failures say nothing about the network. */
   onTimingFailed(errorCode: string): void {
     if (errorCode !== 'net.timeout') return;
     const now = this.toPlausibleTime(nowMs());
@@ -262,7 +281,10 @@ export class RequestTiming {
     this.addRequestSample((now - this.startTime) / 1000);
   }
 
-  /** Returns `time` if this request can have reported it, else the current time. */
+  /**
+   * Returns `time` if it is plausible: after the start of this request, and in milliseconds. If not, returns the
+   * current time.
+   */
   toPlausibleTime(time: number): number {
     return time > this.startTime && time < MAX_PLAUSIBLE_TIME ? time : nowMs();
   }
@@ -294,7 +316,10 @@ const wholeNumber = (value: number) => Math.round(value).toString();
 const TRACE_ALPHABET = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_';
 const MAX_TRACE_VALUE = 4095;
 
-/** Packs two characters for the milliseconds, and two for the kilobytes. Larger values take several entries. */
+/**
+ * Writes one step of the trace: two characters for the milliseconds, and two for the kilobytes. Larger values take
+ * several entries.
+ */
 export function packTraceEntry(ms: number, kb: number): string {
   let text = '';
   for (; ms > MAX_TRACE_VALUE; ms -= MAX_TRACE_VALUE) text += packTraceValue(MAX_TRACE_VALUE) + packTraceValue(0);

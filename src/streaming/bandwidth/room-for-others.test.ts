@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { LoaderContext } from '../loader-context';
 import { areOthersDue, grantRoomFor } from './room-for-others';
 
-/** The network carries 1000 bytes per second. */
+/** Makes a loader with these seconds of buffered media. The network carries 1000 bytes per second. */
 function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSound = 0) {
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },

@@ -1,29 +1,35 @@
 import { nowMs } from '../../base/page/page-clock';
 import type { LoaderContext } from '../loader-context';
 
-/** Milliseconds reserved for each second that a download would take without media beside it. */
+/** How many milliseconds a download is expected to take beside the media, for each second that it would take alone. */
 const SHARED_MS = 3000;
-/** A short download may start if the buffered media lasts for this share of its time: more arrives meanwhile. */
+/**
+ * A short download may start if the buffered media lasts for this share of the download's time: more media arrives
+ * meanwhile.
+ */
 const SHORT_SHARE = 0.9;
-/** Downloads that take longer need more buffered media, as the network may change meanwhile. */
+/** Downloads that take longer than this need more buffered media, as the network may change meanwhile. */
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 0.8;
 /** A slow processor needs this long to decode the first picture, if it has nothing else to do. */
 const DECODING_MS = 2000;
-/** A page that is waiting for room asks again within this time. */
+/** A page that may not start its download yet asks again within this time. */
 const WAITING_MS = 250;
-/** While an answer is arriving, this share of the needed media is enough. The answer brings the rest. */
+/**
+ * Another download needs a certain amount of buffered media. While more media is arriving, this share of that amount is
+ * enough to let the download go first.
+ */
 const NEARLY_AMPLE = 0.85;
 
 /**
- * Allows the page to fetch this many bytes of something else, unless playback would have to wait for that. Media that
- * arrives more slowly meanwhile isn't taken for a drop of the network.
+ * Returns whether the page may now fetch this many bytes of something else. False if playback would have to wait for
+ * that. If the media then arrives more slowly for a while, the network doesn't count as slower.
  */
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { bandwidthEstimator, mediaSource, manifest, videoTrack, currentTime } = loader;
   const { arrivals } = bandwidthEstimator;
-  // The page waits for the first picture only while its media is arriving or being decoded.
+  // Until the first picture shows, other downloads are allowed only if no media is arriving or being decoded.
   if (loader.awaitsPicture) {
     return arrivals.isQuiet(videoTrack.buffered.getSecondsAfter(currentTime) > 0 ? DECODING_MS : undefined);
   }
@@ -34,7 +40,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
     manifest.isLive ||
-    // Media delayed by a short download catches up before the next one is allowed.
+    // After a short download, the media that it has delayed must catch up before the next download is allowed.
     (isShort &&
       ((nowMs() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
   arrivals.waiting = hasRoom ? undefined : { seconds, end: nowMs() + WAITING_MS };
@@ -44,8 +50,8 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
 }
 
 /**
- * Whether the page waits for another download that can start now, or when the media on its way has arrived. If so, no
- * more media is requested before it.
+ * Whether the page is waiting for another download that can start now, or once the requested media has arrived. If so,
+ * the player requests no more media before that download.
  */
 export function areOthersDue(loader: LoaderContext): boolean {
   const { bandwidthEstimator, videoTrack, audioTrack } = loader;
@@ -59,7 +65,8 @@ const hasAmpleMedia = (seconds: number, loader: LoaderContext) =>
   getSecondsLeft(loader) > LONG_SHARE * seconds + RESERVE_SECONDS;
 
 /**
- * Seconds that are left to play. The next picture is requested after the audio on its way, so that time is deducted.
+ * How many seconds playback can go on with the buffered media. Requested audio arrives before the next part of the
+ * picture, so the time for that audio is deducted.
  */
 function getSecondsLeft({ videoTrack, audioTrack, currentTime, bandwidthEstimator }: LoaderContext): number {
   const [picture, sound] = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));

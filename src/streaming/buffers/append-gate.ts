@@ -9,12 +9,15 @@ const RELIABLE_SHARE = 0.8;
 /** If the network carries less than this many times the media's rate, some media must be buffered as a reserve. */
 const AMPLE_FACTOR = 3;
 const RESERVE_SECONDS = 0.6;
-/** The reserve must last until this many bytes have arrived: then both tracks get more media. */
+/** The reserve must last until this many bytes have arrived. They bring the next piece of media for both tracks. */
 const NEXT_PIECES_BYTES = 30_000;
-/** After playback ran dry, it waits for more media only if the picture is at most this high. */
+/** After a stall, appends wait for more media only if the picture is at most this many pixels high. */
 const LOW_QUALITY_HEIGHT = 360;
 
-/** Holds appends back if playback would start only to stall again, or if the quality is about to change. */
+/**
+ * Decides when received media is appended. Appends have to wait if playback would start only to stall again, or if the
+ * quality is about to change.
+ */
 export class AppendGate {
   constructor(
     private readonly loader: LoaderContext,
@@ -29,7 +32,7 @@ export class AppendGate {
     return this.isRecoveryTooThin();
   }
 
-  /** Whether the queued media, together with what arrives meanwhile, lasts for some time. */
+  /** Whether the received media, together with what arrives while it plays, is likely to last for some time. */
   private isEnoughQueued(): boolean {
     const { videoTrack, audioTrack, requestSizer, bandwidthEstimator, formatSelector, lastSeekTime } = this.loader;
     if (!this.isMoreComing(videoTrack, audioTrack) && !this.isMoreComing(audioTrack, videoTrack)) return true;

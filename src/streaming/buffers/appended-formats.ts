@@ -18,11 +18,11 @@ export class AppendedFormats {
   /** Newest first, since newer media replaces older media. */
   private stretches: Stretch[] = [];
 
-  /** Returns the span of the chunk. */
+  /** Remembers the format of this chunk. Returns the chunk's start and end. */
   add(chunk: MediaChunk): MediaSpan {
     const { info } = chunk;
     const format = info.stream.info;
-    // The time of a segment that was requested by number is known only from its data.
+    // If segments are requested by number, their times are known only from their data.
     const isIndexed = getRepresentation(info).isRangeIndexed();
     const start = isIndexed ? info.pieceStart : getChunkStartTime(chunk);
     return this.addStretch(format, start, start + (isIndexed ? info.pieceDuration : getChunkDuration(chunk)));
@@ -36,7 +36,7 @@ export class AppendedFormats {
     return { start, end };
   }
 
-  /** In a small gap, returns the format before it. */
+  /** Returns the format that was appended at `time`. In a small gap, that is the format before the gap. */
   getFormatAt(time: number): MediaFormat | undefined {
     const begun = this.stretches.filter(({ start }) => start <= time);
     return (begun.find(({ end }) => time < end) ?? begun[0])?.format;
@@ -61,7 +61,7 @@ export class AppendedFormats {
     return Math.min(next, end);
   }
 
-  /** Whether a new stretch begins after `from`, up to `to`. */
+  /** Whether a stretch of appended media begins after `from`, and at `to` at the latest. */
   beginsBetween(from: number, to: number): boolean {
     return this.stretches.some(({ start }) => start > from && start <= to + JOIN_TOLERANCE);
   }

@@ -7,8 +7,8 @@ import { makeFileStream } from '../test-streams';
 import { StreamTrack } from './stream-track';
 
 /**
- * Appends segments of 5 seconds and 1000 bytes each. Then the buffer takes on the states in `ranges`, one after
- * another.
+ * Makes a track with these segments, of 5 seconds and 1000 bytes each. Then its buffer contains the media in `ranges`,
+ * one state after another.
  */
 function makeTrack(time: number, segments: readonly number[], ...ranges: [start: number, end: number][][]) {
   const stream = makeFileStream();

@@ -24,18 +24,18 @@ export class BufferedMedia {
   /** End of the media that the page had appended before the player loaded. */
   begunEnd: MediaTime = 0;
   private buffer: MediaSourceBuffer | null = null;
-  /** The state at the last call of `takeLosses`. `appended` is what was added since. */
+  /** The state at the last call of `takeLosses`. `appended` lists what was appended since then. */
   private before = NOTHING;
   private appended: AppendedPiece[] = [];
   /** What has changed since `before`, cached while the running script lasts: browsers change nothing in that time. */
   private latest: MediaChanges | undefined;
   /** What the loader has removed since the last call of `takeLosses`, including frames that may have gone with it. */
   private removed: readonly MediaSpan[] = [];
-  /** Whether the browser has ever thrown everything away, not only what was played long ago. */
+  /** Whether the browser has ever thrown all buffered media away, not only what was played long ago. */
   private wasEmptied = false;
   /**
-   * Media that was missing right after its append, in a browser that throws media away. It is fetched once more: only
-   * if it is missing again, it counts as a hole.
+   * Media that was missing right after its append, in a browser that throws media away. It is fetched once more. If it
+   * is missing again, the media itself has a hole there.
    */
   private doubted: readonly MediaSpan[] = [];
 
@@ -51,7 +51,7 @@ export class BufferedMedia {
     this.forget();
   }
 
-  /** Call when the media source was closed: its buffer can't be read any more. */
+  /** Call when the media source was closed, because its buffer can't be read any more. */
   detach(): void {
     this.buffer = null;
   }
@@ -63,7 +63,7 @@ export class BufferedMedia {
 
   /** Removes media to make room. This doesn't count as a sign that the browser is short of memory. */
   remove(start: MediaTime, end: MediaTime): void {
-    // The browser also removes later frames that depend on the removed ones.
+    // The browser also removes the frames after `end` that depend on the removed ones.
     const reach = this.present.find((span) => span.start < end && span.end > end)?.end ?? end;
     this.removed = [...this.removed, { start, end: reach }];
     this.buffer?.remove(start, end);
@@ -73,7 +73,7 @@ export class BufferedMedia {
 
   private get now(): MediaChanges {
     const { appended, before, buffer } = this;
-    // While the buffer is updating, its ranges aren't final.
+    // While the buffer is updating, its ranges aren't final, so the last known ones count.
     if (!buffer || buffer.isUpdating()) return followMedia(before, before.present, appended);
     if (!this.latest) {
       this.latest = followMedia(before, readSpans(buffer.getBuffered()), appended);
@@ -83,8 +83,8 @@ export class BufferedMedia {
   }
 
   /**
-   * Clears the cache. Also needed after a full buffer has refused an append: the browser may have thrown media away for
-   * it.
+   * Clears the cached state of the buffer. Also call this after a full buffer has refused an append: the browser may
+   * have thrown media away to make room.
    */
   readonly forget = (): void => {
     this.latest = undefined;
@@ -99,7 +99,7 @@ export class BufferedMedia {
   takeLosses(currentTime: MediaTime): readonly MediaSpan[] {
     const { appended, before, memoryLimit, now, removed } = this;
     const { present } = now;
-    // The buffer couldn't be read.
+    // The buffer couldn't be read: nothing is known to be lost.
     if (present === before.present) return [];
     const thrownAway = subtract(now.thrownAway, removed);
     const losses = thrownAway.filter(({ end }) => end > currentTime);
@@ -116,21 +116,26 @@ export class BufferedMedia {
     return losses;
   }
 
-  /** Start of the first media from `time` up to `limit` that has to be fetched again; NaN if there is none. */
+  /**
+   * Start of the first lost media between `time` and `limit`, which has to be fetched again; NaN if nothing was lost.
+   */
   findLost(time: MediaTime, limit: MediaTime): MediaTime {
     const lost = this.now.lost.filter(({ end }) => end > time + TOLERANCE);
     const first = Math.min(...lost.map(({ start }) => Math.max(start, time)));
     return first < limit - TOLERANCE ? first : Number.NaN;
   }
 
-  /** End of the media from `time` on that needn't be fetched; NaN if none was ever appended at `time`. */
+  /** End of the media from `time` on that needn't be fetched again; NaN if none was ever appended at `time`. */
   getFetchedEnd(time: MediaTime): MediaTime {
     const end = this.track.appendedFormats.getEndAt(time);
     const lost = this.findLost(time, end);
     return Number.isNaN(lost) ? end : lost;
   }
 
-  /** Start of the hole at `time`, or else of the next one. Infinity if there is media up to the end. */
+  /**
+   * Start of the hole at `time`, or of the next one if there is media at `time`. Infinity if everything up to the end
+   * of the video is buffered.
+   */
   findNextHole(time: MediaTime): MediaTime {
     let start = 0;
     for (const span of this.present) {
@@ -140,17 +145,23 @@ export class BufferedMedia {
     return this.track.hasReachedEnd() ? Number.POSITIVE_INFINITY : start;
   }
 
-  /** Where playback goes on when it reaches `time`: there, or behind a hole. NaN if the media hasn't arrived yet. */
+  /**
+   * Where playback goes on when it reaches `time`: there, or at the end of a hole that stays empty. NaN if the media at
+   * `time` hasn't arrived yet.
+   */
   findMedia(time: MediaTime): MediaTime {
     const next = this.present.find(({ end }) => end > time + TOLERANCE);
     if (!next) return this.track.hasReachedEnd() ? time : Number.NaN;
     if (next.start <= time) return time;
-    // Media that starts much later than its index says is noticed only from the start of the hole.
+    // If media starts much later than its index says, only a check from the start of the hole notices that. So both
+    // times are checked.
     const isForGood = [time, this.findNextHole(time)].some((from) => this.isEmptyForGood(from, next.start));
     return isForGood ? next.start : Number.NaN;
   }
 
-  /** How far playback gets from `time` if it jumps over holes; NaN if it can't begin. */
+  /**
+   * The time up to which playback can go on from `time` if it jumps over holes; NaN if there is no media to begin with.
+   */
   getPlayableEnd(time: MediaTime): MediaTime {
     let playableEnd = Number.NaN;
     for (const { start, end } of this.present) {
@@ -167,7 +178,7 @@ export class BufferedMedia {
     return this.getPlayableEnd(time) - time || 0;
   }
 
-  /** Whether everything from `time` to the end is buffered, without another hole. */
+  /** Whether all media from `time` to the end of the video is buffered, without a hole that begins after `time`. */
   isCompleteFrom(time: MediaTime): boolean {
     const isAllThere = Number.isNaN(this.findLost(time, Number.POSITIVE_INFINITY));
     return this.track.hasReachedEnd() && isAllThere && !this.present.some(({ start }) => start > time);
@@ -183,7 +194,10 @@ export class BufferedMedia {
     return finalEnd > 0 && this.now.lost.every(({ end }) => end <= finalEnd);
   }
 
-  /** Whether this hole stays empty: every segment that the index lists there was appended, but left no media. */
+  /**
+   * Whether the hole between these times stays empty: every segment that the index lists there was appended, but left
+   * no media.
+   */
   private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
     const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;
     const { lost, overwritten } = this.now;
@@ -194,7 +208,7 @@ export class BufferedMedia {
       const indexed = index.getSegmentStartTime(index.getSegmentNumberAt(time));
       const end = indexed > time ? indexed : appendedFormats.getEndAt(time);
       // Nothing was appended at `time`. The segments before it may have ended up behind the hole, later than the index
-      // says.
+      // says: then the hole stays empty.
       if (!(end > time)) return time > from + TOLERANCE && !appendedFormats.beginsBetween(time, to);
       time = end;
     }

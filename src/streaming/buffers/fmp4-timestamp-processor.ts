@@ -11,17 +11,17 @@ import { readUntrusted, toDataView } from '../../media/untrusted-data';
 import type { LoaderPolicy } from '../loader-policy';
 
 /**
- * Converts a timestamp of the media to the one that the loader wants. `expected`: the second at which the segment
- * before segment `n` ended.
+ * Converts a timestamp of the media to the player's time line. `n`: number of the segment. `expected`: the second at
+ * which the segment before it ended.
  */
 export type TimestampMapper = (timestamp: number, timescale: number, n?: number, expected?: number) => number;
 
 interface BoxStackEntry {
-  /** 0 for the whole stream. */
+  /** The four letters of the box type, as a number. 0 stands for the whole stream. */
   readonly type: number;
   readonly size: number;
   readonly parent: BoxStackEntry | null;
-  /** Bytes of the box that were processed, including its header. */
+  /** How many bytes of the box were processed, including its header. */
   consumed: number;
 }
 
@@ -43,7 +43,7 @@ export function joinBytes(...parts: readonly Uint8Array[]): Uint8Array {
   return joined;
 }
 
-/** Processed data, as a part of the buffer that holds it. */
+/** The processed data: `length` bytes of `buffer`, from `start` on. */
 export interface ProcessedBytes {
   buffer: Uint8Array;
   start: number;
@@ -51,30 +51,32 @@ export interface ProcessedBytes {
 }
 
 /**
- * Rewrites the decode time of each fragment of an MP4 stream while it arrives, so that fragments from separate requests
- * join without a gap. The data may be cut anywhere.
+ * Rewrites the decode time of each fragment of an MP4 stream while the data arrives, so that fragments from separate
+ * requests join without a gap. Each piece of data may end anywhere, even within a box.
  */
 export class Fmp4TimestampProcessor {
-  /** In ticks; NaN until a start is known. */
+  /** Decode time for the next fragment, in ticks (units of the stream's timescale); NaN until a start is known. */
   nextDecodeTime = Number.NaN;
-  /** In seconds. Becomes `nextDecodeTime` once the timescale is known. */
+  /** Where the next fragment must start, in seconds. Becomes `nextDecodeTime` once the length of a tick is known. */
   pendingStart = Number.NaN;
   /** The first decode time that was written since `resetFragmentTiming`, in ticks. */
   fragmentStart = Number.NaN;
-  /** Whether the media of a fragment has passed since the last call of `takeOutput`. */
+  /**
+   * Whether a whole `mdat` box, which holds the media of a fragment, was processed since the last call of `takeOutput`.
+   */
   mdatSeen = false;
-  /** End of the last piece, kept until the rest of its box header or payload arrives. */
+  /** The last bytes that have arrived, if they are only a part of a box header or of a box that is read as a whole. */
   carried = NO_BYTES;
   private openBox = makeRoot();
   private outputViews: Uint8Array[] = [];
   private timescale = 0;
   private fragmentDuration = 0;
-  /** Holds the stream's default durations, for fragments that have none of their own. */
+  /** The box with the stream's default durations, for fragments that have none of their own. */
   private sampleDefaults: Mp4Box | null = null;
   private accumulatedDuration = 0;
   /** The next decode time before the last `reset`, in seconds. */
   private carriedStart = Number.NaN;
-  /** A buffer that several outputs share. */
+  /** A large buffer into which several outputs are copied, one behind another. */
   private coalesceBuffer: Uint8Array | null = null;
   private coalesceFill = 0;
 
@@ -83,7 +85,10 @@ export class Fmp4TimestampProcessor {
     private readonly mapTimestamp: TimestampMapper,
   ) {}
 
-  /** Returns the type of the first box if the data begins with one, else 0. */
+  /**
+   * Rewrites the timestamps in the next piece of data. Returns the type of the first box if the piece begins with a
+   * box, and 0 if not.
+   */
   process(data: Uint8Array): number {
     const startsAtBox = !this.isInsideBox();
     const block = this.carried.length ? joinBytes(this.carried, data) : data;
@@ -116,7 +121,7 @@ export class Fmp4TimestampProcessor {
     return CONTAINERS.includes(type) ? HEADER_SIZE : 1;
   }
 
-  /** Returns how many bytes were processed. */
+  /** Reads the next part of the open box, or the header of a box inside it. Returns how many bytes that were. */
   private consume(view: DataView, position: number, remaining: number): number {
     const box = this.openBox;
     if (CONTAINERS.includes(box.type)) {
@@ -143,7 +148,7 @@ export class Fmp4TimestampProcessor {
     const size = view.getUint32(position);
     this.openBox = {
       type: view.getUint32(position + 4),
-      // A size of 0 means "up to the end", and 1 "larger than 32 bits".
+      // In MP4, a size of 0 means "up to the end", and 1 "larger than 32 bits". Both count as endless here.
       size: size < HEADER_SIZE ? Number.POSITIVE_INFINITY : size,
       parent: this.openBox,
       consumed: HEADER_SIZE,
@@ -158,7 +163,7 @@ export class Fmp4TimestampProcessor {
     }
   }
 
-  /** Computes the duration from the samples if the index has none. */
+  /** Adds up the durations of the fragment's samples. Only needed if the segment's index has no duration. */
   private measureRun(view: DataView, position: number): void {
     const length = Math.min(this.openBox.size - this.openBox.consumed, view.byteLength - position);
     const traf = new Mp4Box(view, position, length, Mp4BoxType.traf, true);
@@ -217,13 +222,16 @@ export class Fmp4TimestampProcessor {
     this.pendingStart = Number.NaN;
   }
 
-  /** In seconds. */
+  /**
+   * Where the next fragment starts, in seconds. Just after a `reset`, returns the time that was known before; NaN if
+   * there was none.
+   */
   getNextDecodeTime(): number {
     const isKnown = this.timescale && !Number.isNaN(this.nextDecodeTime);
     return isKnown ? this.nextDecodeTime / this.timescale : this.carriedStart;
   }
 
-  /** In seconds, since the last call of `resetFragmentTiming`. */
+  /** Start and duration, in seconds, of the media that was processed since the last call of `resetFragmentTiming`. */
   getFragmentTiming(): { startTime: number; duration: number } {
     return {
       startTime: this.fragmentStart / this.timescale,
@@ -238,7 +246,7 @@ export class Fmp4TimestampProcessor {
     this.coalesceFill = 0;
   }
 
-  /** Call before data of another stream, or of another place in it. */
+  /** Call before passing data of another stream, or of another place in the same stream. */
   reset(): void {
     this.carriedStart = this.getNextDecodeTime();
     this.resetFragmentTiming();

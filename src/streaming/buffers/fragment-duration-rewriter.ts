@@ -6,12 +6,12 @@ import { MediaChunk } from '../../media/segments/media-chunk';
 import { toBytes, toDataView } from '../../media/untrusted-data';
 import { joinBytes } from './fmp4-timestamp-processor';
 
-/** The media box after the header begins with its size, in this many bytes. */
+/** The media box follows the header, and begins with its size. That takes this many bytes. */
 const SIZE_BYTES = 4;
 
 const getOwnBytes = (chunk: MediaChunk) => toBytes(chunk.getChunkDataView());
 
-/** Changes the duration of fragments, even if their header arrives in two pieces. */
+/** Changes the duration of media fragments, even if their header arrives in two pieces. */
 export class FragmentDurationRewriter {
   /** The first part of a fragment header, held until the rest arrives. */
   heldChunk: MediaChunk | null = null;
@@ -19,7 +19,8 @@ export class FragmentDurationRewriter {
   constructor(private readonly reportMismatch: (mismatch: DurationMismatch) => void) {}
 
   /**
-   * Returns the chunks to append: none while the header is incomplete, and unchanged ones if they can't be rewritten.
+   * Returns the chunks to append: none while the header is incomplete, and unchanged ones if the duration can't be
+   * changed.
    */
   rewriteFragmentDuration(chunk: MediaChunk, targetTicks: number): MediaChunk[] {
     this.dropStaleChunk(chunk);
@@ -32,11 +33,12 @@ export class FragmentDurationRewriter {
     const view = toDataView(bytes);
     const moofEnd = getMoofEnd(view);
     if (!moofEnd || moofEnd + SIZE_BYTES > bytes.length) {
-      // At the end of a segment, no more data follows that could complete the header.
+      // Waits for the rest of the header, but not at the end of a segment, where no more data follows.
       if (!held && !chunk.info.endsSegment) this.heldChunk = chunk;
       return null;
     }
-    // If a segment has several fragments, its duration isn't that of the first one.
+    // A segment with several fragments isn't changed: `targetTicks` is the duration of all of them, not of the first
+    // one.
     if (moofEnd + view.getUint32(moofEnd) < (chunk.info.range?.length ?? 0)) return null;
     const header = rewriteMoofSampleTiming(view, targetTicks, this.reportMismatch, chunk.info.stream.initData);
     if (!header) return null;
@@ -55,7 +57,7 @@ export class FragmentDurationRewriter {
     return [first, rest];
   }
 
-  /** Returns the given chunk unchanged, after the held one if there is any. */
+  /** Returns the given chunk unchanged. If another chunk was held back, that one comes first. */
   flushPendingJoin(chunk: MediaChunk): MediaChunk[] {
     if (this.heldChunk === chunk) return [];
     this.dropStaleChunk(chunk);
@@ -64,7 +66,7 @@ export class FragmentDurationRewriter {
     return held ? [held, chunk] : [chunk];
   }
 
-  /** After a seek, the rest of a held chunk never arrives. */
+  /** Forgets the held chunk if `chunk` doesn't continue it. After a seek, the rest of its header never arrives. */
   private dropStaleChunk(chunk: MediaChunk): void {
     if (this.heldChunk && !this.heldChunk.info.isContiguousFragment(chunk.info)) this.heldChunk = null;
   }

@@ -14,7 +14,7 @@ const SKIPPED_BOXES: readonly number[] = [
   SSIX,
 ];
 const BOX_HEADER_BYTES = 8;
-/** A unit begins with its length, its header and the type of its message. */
+/** An H.264 unit begins with its length, its header and the type of its message. Together these are this many bytes. */
 const UNIT_START_BYTES = 6;
 const SEI_HEADER = 6;
 const PACKING_UNIT_BYTES = 12;
@@ -23,15 +23,21 @@ const FRAME_PACKING_MESSAGE = 45;
 const RESERVED_MESSAGE = 63;
 
 /**
- * Some decoders rearrange the picture if H.264 video contains frame packing messages. This filter hides these messages,
- * in place. The data may be cut anywhere.
+ * Hides the "frame packing" messages in H.264 video, in place, since some decoders rearrange the picture because of
+ * them. Each block of data may end anywhere.
  */
 export class FramePackingSeiFilter {
-  /** Position of the next top-level box, relative to the next block; NaN if the segment can't be parsed. */
+  /**
+   * Position of the next top-level box, counted from the start of the next block of data; NaN if the segment can't be
+   * parsed.
+   */
   private boxCursor = 0;
-  /** Position of the next unit inside an mdat box. Outside of one, the same as `boxCursor`. */
+  /**
+   * Position of the next H.264 unit inside an `mdat` box, which holds the media. Outside of such a box, the same as
+   * `boxCursor`.
+   */
   private nalCursor = 0;
-  /** The first bytes of a box or unit that the last block has cut off. */
+  /** The first bytes of a box or unit whose start didn't fit into the last block. */
   private carry: number[] = [];
 
   filterFramePackingSei(fragment: FragmentInfo, bytes: Uint8Array): void {
@@ -48,7 +54,10 @@ export class FramePackingSeiFilter {
     this.nalCursor -= bytes.length;
   }
 
-  /** Returns true if there is nothing more to check in this block. */
+  /**
+   * Moves the cursors behind the next box, or into it if it holds media. Returns true if this block needs no more
+   * checks.
+   */
   private passBox(bytes: Uint8Array): boolean {
     const header = this.takeStart(bytes, BOX_HEADER_BYTES);
     if (!header) return true;
@@ -72,12 +81,13 @@ export class FramePackingSeiFilter {
       }
       this.nalCursor += length + 4;
     }
-    // A unit that ends after its box is invalid.
+    // A unit that ends after its box is invalid: the filter stops.
     return this.nalCursor > this.boxCursor && this.giveUp();
   }
 
   /**
-   * Returns the first bytes at the cursor, including those from the last block; null if this block cuts them off, too.
+   * Returns the next `byteCount` bytes from `nalCursor` on, including those from the last block; null if they aren't
+   * all there yet.
    */
   private takeStart(bytes: Uint8Array, byteCount: number): ArrayLike<number> | null {
     const { carry, nalCursor } = this;

@@ -9,7 +9,7 @@ const LEAST_READAHEAD_SECONDS = 10;
 /** Seconds of played media that are kept when a full buffer makes room. */
 const KEPT_BEHIND_SECONDS = 5;
 
-/** Keeps playback going if a source buffer is full: makes room, then appends less, and in smaller pieces. */
+/** Keeps playback going if a source buffer is full: removes media, and from then on appends less at once. */
 export class FullBufferRelief {
   /** How many bytes to append at once, for tracks whose buffer was full. */
   private readonly mostBytes = new Map<StreamTrack, number>();
@@ -22,8 +22,8 @@ export class FullBufferRelief {
   }
 
   /**
-   * Call if `byteCount` bytes of the piece didn't fit. Returns false if nothing helps: the format is too much for the
-   * device.
+   * Makes room after `byteCount` bytes of a piece didn't fit into the buffer. Returns false if nothing helps, because
+   * this format is too much for the device.
    */
   relieve(track: StreamTrack, buffer: MediaSourceBuffer, piece: FragmentInfo, byteCount: number): boolean {
     const { currentTime, rebuffered } = this.loader;
@@ -52,22 +52,28 @@ export class FullBufferRelief {
     policy.maxBufferSeconds = shrink(policy.maxBufferSeconds, LEAST_READAHEAD_SECONDS);
   }
 
-  /** Halves how much is appended at once, but not below one second of media. Returns whether that was possible. */
+  /**
+   * Halves the number of bytes that are appended at once, but not below one second of media. Returns whether that was
+   * possible.
+   */
   private appendLessAtOnce(track: StreamTrack, byteCount: number): boolean {
-    // More was appended than allowed, since some media can't be cut. A lower limit wouldn't help.
+    // More bytes were appended than `getMostBytes` allows, since some media can't be cut. A lower limit wouldn't help.
     if (byteCount <= Math.ceil(track.maxAppendedBitrate) || byteCount > this.getMostBytes(track)) return false;
     this.mostBytes.set(track, byteCount >> 1);
     this.loader.pumpSoonTimer.startTimerIfIdle();
     return true;
   }
 
-  /** Removes the media behind the piece that didn't fit, or else what was played. Returns whether there was any. */
+  /**
+   * Removes buffered media that is played later than the piece that didn't fit. If there is none, removes media that
+   * was played. Returns whether anything was removed.
+   */
   private makeRoom({ buffered }: StreamTrack, { pieceEnd, startTime }: FragmentInfo): boolean {
     buffered.forget();
     const { present } = buffered;
     const beyond = present.find(({ start }) => start > pieceEnd);
     const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;
-    // The end of the removal fires an event, which starts the next attempt.
+    // When the browser has removed the media, it fires an event. That starts the next attempt to append.
     if (beyond) buffered.remove(beyond.start, buffered.getFinalEnd());
     else if (present[0]?.start < playedEnd) buffered.remove(0, playedEnd);
     else return false;

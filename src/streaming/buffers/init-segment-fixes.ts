@@ -12,7 +12,10 @@ import type { LoaderPolicy } from '../loader-policy';
 const MATRIX_BT709 = 1;
 const MATRIX_BT2020 = 9;
 
-/** Edits an init segment, in place, so that browsers show the picture in the right colours and shape. */
+/**
+ * Edits the metadata at the start of a stream, in place, so that browsers show the picture in the right colours and
+ * shape.
+ */
 export function fixInitSegment(chunk: MediaChunk, policy: LoaderPolicy): void {
   const { info } = chunk.info.stream;
   const view = chunk.getChunkDataView();
@@ -28,7 +31,9 @@ export function fixInitSegment(chunk: MediaChunk, policy: LoaderPolicy): void {
   if (isSequencedSegmentStart(chunk)) readSegmentMetadata(chunk);
 }
 
-/** Some encoders combine the primaries of BT.2020 with the colour matrix of BT.709. The matrix is corrected. */
+/**
+ * Corrects the colour matrix of HDR video: some encoders combine the primaries of BT.2020 with the matrix of BT.709.
+ */
 function correctMatrix(view: DataView): void {
   readUntrusted(() => {
     const reader = new EbmlReader(view);
@@ -39,14 +44,17 @@ function correctMatrix(view: DataView): void {
   }, undefined);
 }
 
-/** Whether this is the first piece of a segment that was fetched by number. Such segments begin with metadata. */
+/** Whether this is the first piece of a segment that was requested by its number. Such segments begin with metadata. */
 export function isSequencedSegmentStart({ info }: MediaChunk): boolean {
   const { containerType } = info.stream.info;
   const hasMetadata = containerType === ContainerType.MP4 || containerType === ContainerType.WEBM;
   return !getRepresentation(info).isRangeIndexed() && info.offset === 0 && hasMetadata;
 }
 
-/** Reads the metadata, and then hides its box, since some browsers can't handle it. */
+/**
+ * Reads the metadata at the start of a segment. Then hides the box that contains the metadata, since some browsers
+ * can't handle that.
+ */
 export function readSegmentMetadata(chunk: MediaChunk): void {
   chunk.readChunkLiveMetadata();
   const isMp4 = chunk.info.stream.info.containerType === ContainerType.MP4;

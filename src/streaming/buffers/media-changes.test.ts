@@ -5,7 +5,10 @@ type Span = [start: number, end: number];
 const toSpans = (spans: readonly Span[]) => spans.map(([start, end]) => ({ start, end }));
 const toPairs = (spans: readonly MediaSpan[]) => spans.map(({ start, end }) => [start, end]);
 
-/** Segments last 5 seconds. At first, 12 seconds are buffered, and the rest of the third segment is overwritten. */
+/**
+ * Segments last 5 seconds. At the start of each case, 12 seconds are buffered, and the rest of the third segment is
+ * overwritten.
+ */
 test.each<[string, Span[], Span[], Span[], Span[], Span[]]>([
   ['what goes by itself was thrown away', [[0, 8]], [], [[12, 15]], [[8, 12]], [[8, 12]]],
   [

@@ -1,6 +1,6 @@
 import type { MediaTime } from '../../media/time-lines';
 
-/** A stretch of media. */
+/** A part of the media, from one time to another. */
 export interface MediaSpan {
   readonly start: MediaTime;
   readonly end: MediaTime;
@@ -15,15 +15,16 @@ export interface AppendedPiece extends MediaSpan {
   readonly endsSegment: boolean;
 }
 
-/** Which media of a track is there, and which has gone. */
+/** Which media of a track is buffered, and which was buffered but has gone. */
 export interface MediaState {
   /** The buffered media, in ascending order. */
   readonly present: readonly MediaSpan[];
   /**
-   * Removed by the browser when another format began to replace the segment. The rest of that format is still expected.
+   * Media that the browser removed when another format began to replace its segment. The rest of the new format is
+   * still expected there.
    */
   readonly overwritten: readonly MediaSpan[];
-  /** Gone for another reason, and not appended again. */
+  /** Media that isn't buffered any more for any other reason, and wasn't appended again. */
   readonly lost: readonly MediaSpan[];
 }
 
@@ -33,7 +34,8 @@ export interface MediaChanges extends MediaState {
 }
 
 /**
- * Computes the new state of a track. `present`: what the buffer holds now. `appended`: what was added since `before`.
+ * Returns the new state of a track. `present`: what the buffer contains now. `appended`: what was appended since
+ * `before`.
  */
 export function followMedia(
   before: MediaState,
@@ -44,7 +46,7 @@ export function followMedia(
   const gone = subtract(before.present, present);
   const thrownAway = subtract(gone, segments);
   const overwritten = subtract([...before.overwritten, ...subtract(gone, thrownAway)], present);
-  // Only the last segment can still get more data; the others are abandoned.
+  // Only the last appended segment can still get more data. What is missing in all others counts as lost.
   const abandoned = segments.length ? subtract(overwritten, segments.slice(-1)) : [];
   const lost = join([...before.lost, ...abandoned, ...thrownAway]);
   return {
@@ -56,8 +58,8 @@ export function followMedia(
 }
 
 /**
- * Joins adjoining spans. Browsers throw played media away piece by piece: after a day of a live stream there would be
- * thousands.
+ * Joins spans that touch each other. Browsers throw played media away piece by piece: after a day of a live stream
+ * there would be thousands of spans.
  */
 function join(spans: readonly MediaSpan[]): readonly MediaSpan[] {
   const joined: MediaSpan[] = [];

@@ -12,7 +12,7 @@ import { makeFileStream, makeLiveStream, makeRequest } from '../test-streams';
 import { Fmp4TimestampProcessor, joinBytes } from './fmp4-timestamp-processor';
 import { MediaDataProcessor } from './media-data-processor';
 
-/** A segment of two samples of `ticks` each, at 1000 ticks a second. */
+/** Makes a segment of two samples, which last `ticks` each. A second has 1000 ticks. */
 function makeSegment(ticks: number, time: number, metadata = ''): Uint8Array {
   const samples = uints(ticks, 10, 0, 0, ticks, 10, 0, 0);
   const traf = [
@@ -36,7 +36,7 @@ const readDuration = (chunk: MediaChunk) =>
 const readTimes = (data: Uint8Array) =>
   findAllMp4Boxes(viewOf(data), Mp4BoxType.tfdt).map((tfdt) => getBaseMediaDecodeTime(tfdt));
 
-/** Like `makeSegment`, but only the stream's header has the duration of the samples. */
+/** Like `makeSegment`, but the durations of the samples stand only in the stream's header. */
 function makeBareSegment(time: number): Uint8Array {
   const traf = box('traf', box('tfhd', uints(0x20000, 1)), box('tfdt', uints(0, time)), box('trun', uints(0, 2)));
   return bytes(box('sidx', uints(0, 1, 1000, 0, 0, 1, 500, 0, 0)), box('moof', traf), box('mdat', 1, 2));
@@ -63,7 +63,10 @@ test.each([
 });
 
 describe('MediaDataProcessor', () => {
-  /** `announced`: how many seconds each segment lasts according to its request. */
+  /**
+   * Makes a processor, and records its events. `announced`: how many seconds each segment lasts according to its
+   * request.
+   */
   function setUp(settings: Partial<LoaderPolicy> = {}, announced = 2) {
     const stream = makeLiveStream();
     const policy = Object.assign(new LoaderPolicy(), settings);
@@ -83,7 +86,7 @@ describe('MediaDataProcessor', () => {
       processor.subscribe(name, (payload: unknown) => events.push([name, payload]));
     }
     processor.subscribe('cuepoint', (...args) => events.push(['cuepoint', ...args]));
-    /** Feeds one segment, in pieces that end at the bytes in `cuts`. */
+    /** Passes one segment to the processor, in pieces that end at the bytes in `cuts`. */
     const feed = (n: number, data: Uint8Array, ...cuts: number[]) => {
       const whole = new FragmentInfo(FragmentType.Media, stream, null, n, 2 * n, announced, 0, data.length);
       const request = makeRequest(new SegmentRequestInfo([whole]), policy);
@@ -131,7 +134,7 @@ describe('MediaDataProcessor', () => {
       ['timestamprewrite', expect.objectContaining({ fds: '1.980', com: '30.000' })],
     ]);
     expect(readDuration(processor.output[1])).toBe(1980);
-    // The drift is corrected, so nothing more is reported.
+    // The first segment has corrected the drift, so nothing more is reported.
     feed(2, makeSegment(1000, 0));
     expect(events).toHaveLength(2);
   });

@@ -40,7 +40,7 @@ const firstNumber = (...values: number[]) => values.find((value) => !Number.isNa
 export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents> {
   /** Media that is ready to append. The loader takes it from the start of the list. */
   output: MediaChunk[] = [];
-  /** Seconds at which the next data must start; NaN if it follows the data before. */
+  /** The second at which the next data must start; NaN if it simply follows the data before. */
   pendingStartTime = Number.NaN;
   /** The processor of the audio, set only for the video: the two tracks must not drift apart. */
   peerProcessor: MediaDataProcessor | null = null;
@@ -55,7 +55,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   private expectedNextStart = Number.NaN;
   /** Number of the last segment whose time was set. */
   private lastNumber = -1;
-  /** How many milliseconds longer the media was than announced, in total. */
+  /** How many milliseconds more the media lasted than its segments announced, added up since the last jump. */
   private durationDriftMs = 0;
   private previousInfo: FragmentInfo | null = null;
   private lastCompleteFragment: FragmentInfo | null = null;
@@ -93,7 +93,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   }
 
   /**
-   * Makes a segment that was fetched by number continue the one before it. Returns null while its data is held back.
+   * Makes a segment that was requested by its number continue the one before it. Returns null if the data isn't ready
+   * to append yet.
    */
   private joinSequence(request: SegmentRequest, chunk: MediaChunk): MediaChunk | null {
     const { info } = chunk;
@@ -110,7 +111,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return timedChunk;
   }
 
-  /** Returns whether the piece continues the one before it. If not, its timing starts anew. */
+  /** Returns whether the piece continues the one before it. If not, forgets the timing of the earlier pieces. */
   private checkContinuity(info: FragmentInfo): boolean {
     const previous = this.previousInfo;
     this.previousInfo = info;
@@ -148,7 +149,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return this.isHeldBack(processor, info) ? null : this.takeProcessedChunk(processor, chunk);
   }
 
-  /** Whether data must wait: for the whole fragment, or at least until its timestamp was rewritten. */
+  /**
+   * Whether data must wait before it is appended: until the media of a fragment is complete, or at least until its
+   * timestamp was rewritten.
+   */
   private isHeldBack(processor: Fmp4TimestampProcessor, info: FragmentInfo): boolean {
     const needsWholeFragments = this.policy.bufferStreamedMdat && this.policy.subfragmentedFmp4;
     return needsWholeFragments ? !processor.mdatSeen && !info.endsSegment : Number.isNaN(processor.fragmentStart);
@@ -168,10 +172,11 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     );
   }
 
-  /** Rewrites the start time of a chunk that has arrived as a whole. */
+  /** Changes the start time of a chunk that has arrived as a whole, so that it continues the media before it. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
     const { sequenceNumber, startTime } = chunk.info;
-    // False for a segment that arrives a second time, and for a live head that has no number yet.
+    // False for a segment that arrives a second time, and for the newest segment of a live stream while its number
+    // isn't known.
     const follows = sequenceNumber === this.lastNumber + 1;
     this.lastNumber = sequenceNumber;
     const start = this.policy.shrinkLiveTimestamps
@@ -183,9 +188,12 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return chunk;
   }
 
-  /** Leaves out a segment that never arrives, so that the next one follows it. Returns where it would have begun. */
+  /**
+   * Leaves out a segment that never arrives, so that the next one takes its place in time. Returns where it would have
+   * begun.
+   */
   skipSegment(lost: FragmentInfo, duration: number): number {
-    // False if the same segment is skipped again, as after a seek.
+    // False if the same segment is skipped a second time, for example after a seek.
     const follows = this.checkContinuity(lost) && lost.sequenceNumber !== this.lastNumber;
     const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || lost.startTime);
     this.timestampProcessor?.reset();
@@ -202,7 +210,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
       const isRangeIndexed = getRepresentation(info).isRangeIndexed();
       if (!isRangeIndexed && this.measureDrift(chunk)) return this.correctDrift(chunk);
       if (isRangeIndexed && this.policy.segmentAlignedAppends) {
-        // Converted, since index and media may count time in different units.
+        // The index counts in seconds. The media may count in other units, so the duration is converted.
         const { index, initData } = info.stream;
         const ticks = index.getDuration(info.sequenceNumber) * getInitTimescale(initData!);
         return this.durationRewriter.rewriteFragmentDuration(chunk, Math.round(ticks));
@@ -211,7 +219,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return this.durationRewriter.flushPendingJoin(chunk);
   }
 
-  /** Returns whether video and audio have drifted too far apart. */
+  /**
+   * Measures how much longer this segment is than announced. Returns whether video and audio have drifted too far
+   * apart.
+   */
   private measureDrift(chunk: MediaChunk): boolean {
     const { info } = chunk;
     const { trackAvSyncDrift, streamingDebug, maxAvSyncDriftMs } = this.policy;
@@ -246,7 +257,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return chunks;
   }
 
-  /** Call when a request was dropped that had delivered data. */
+  /**
+   * Call when a request was dropped that had already delivered data. The next data then starts where that request
+   * began.
+   */
   resetProcessor(droppedInfo: SegmentRequestInfo): void {
     this.segmentReporter.reset();
     const processor = this.timestampProcessor;
@@ -257,7 +271,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.pendingStartTime = start;
   }
 
-  /** In seconds; 0 before the first data. */
+  /** Where the next media starts, in seconds; 0 before the first data. */
   getNextMediaTime(): number {
     return (this.timestampProcessor?.getNextDecodeTime() ?? this.expectedNextStart) || 0;
   }
@@ -267,7 +281,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.durationRewriter.heldChunk = null;
   }
 
-  /** Chunks that share one received block count its bytes only once. */
+  /** The memory that the queued chunks take, in bytes. Chunks in the same buffer count it only once. */
   getQueuedProcessorBytes(): number {
     const { output } = this;
     if (!output.length) return 0;
@@ -278,7 +292,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     );
   }
 
-  /** Whether something in this memory still has to be appended. */
+  /** Whether this memory still holds media that has to be appended. */
   needsMemory(memory: ArrayBufferLike): boolean {
     const { heldChunk } = this.durationRewriter;
     return [...this.output, heldChunk].some((chunk) => chunk?.buffer.buffer === memory);

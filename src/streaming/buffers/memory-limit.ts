@@ -1,17 +1,18 @@
 import { nowMs } from '../../base/page/page-clock';
 
 /**
- * Even a browser short of memory gets this many seconds ahead. Its limit grows again by `GROWTH` seconds per second.
+ * Even in a browser short of memory, this many seconds are buffered ahead. The limit grows again by `GROWTH` seconds
+ * per second.
  */
 const LEAST_SECONDS = 10;
 const GROWTH = 0.25;
 
-/** Estimates how far ahead a browser keeps media, once it has thrown some away. */
+/** Estimates how many seconds of media a browser keeps ahead of playback, once it has thrown some away. */
 export class MemoryLimit {
   private keptSeconds = Number.POSITIVE_INFINITY;
   private lastLossTime = 0;
 
-  /** Call when the browser has thrown away the media that was further ahead than this. */
+  /** Call when the browser has thrown away the media that was further ahead of playback than this. */
   noteLoss(secondsAhead: number): void {
     this.keptSeconds = Math.max(LEAST_SECONDS, secondsAhead);
     this.lastLossTime = nowMs();

@@ -16,7 +16,7 @@ const fragmentAt = (ticks: number) => box('moof', box('traf', box('tfdt', uints(
 
 test.each([
   [1, 0, ['seekelementrequired'], []],
-  // The rest of the old segment is removed. If playback came back, it would keep the new picture from showing.
+  // The old segment is removed. If playback came back to it, its frames would keep the new picture from showing.
   [6, 0, [], [[0, 5]]],
   [8, 2, [], [[2, 7]]],
 ])('at %i s another format replaces the rest of a segment of 5 s from %i s on', (currentTime, start, told, removed) => {
@@ -59,7 +59,7 @@ test.each([
     videoTrack.processor.output.push(new MediaChunk(piece, data, new ByteRange(start, end - 1)));
   };
   addPiece(0, 300);
-  // This is shorter than the buffered picture, and would cut it off.
+  // The new piece has to wait: it is shorter than the buffered picture, and would cut that off.
   expect(appender.appendFromTrack(videoTrack, buffer)).toBe(false);
   addPiece(300, 1000);
   expect(appender.appendFromTrack(videoTrack, buffer)).toBe(true);
@@ -136,7 +136,7 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
       if (position === appendedEnd) appendedEnd += length;
     },
   } as unknown as MediaSourceBuffer;
-  // Pieces of one second then don't end at the borders of segments.
+  // With this byte rate, pieces of one second don't end where a segment ends.
   videoTrack.maxAppendedBitrate = 289.5;
   const data = new Uint8Array(end - start);
   for (const piece of stream.buildRangeRequest(0, start, data.length).fragments) {
@@ -149,7 +149,7 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
   expect(policy.videoBufferBytes).toBeGreaterThan(5 * videoTrack.maxAppendedBitrate);
   expect(pumpSoonTimer.startTimerIfIdle.mock.calls.length).toBeLessThan(10);
   expect(raiseLoaderError).not.toHaveBeenCalled();
-  // Nothing more arrives, and playback has stalled.
+  // Once playback has stalled, a buffer that takes nothing is an error.
   Object.assign(loader, { rebuffered: true });
   appender.appendFromTrack(videoTrack, buffer);
   expect(raiseLoaderError).toHaveBeenCalledExactlyOnceWith(true, 'fmt.unplayable', expect.anything());

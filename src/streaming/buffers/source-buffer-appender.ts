@@ -45,7 +45,7 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
 /** Browsers may have decoded this many seconds of the picture ahead of playback. */
 const DECODED_AHEAD_SECONDS = 2;
 
-/** Chunks that share one received block, and the part of the block that is appended for them. */
+/** Chunks that lie in the same block of memory, and the bytes of that block that are appended at once. */
 interface AppendSpan {
   chunks: readonly MediaChunk[];
   range: ByteRange;
@@ -55,9 +55,9 @@ interface AppendSpan {
 export class SourceBufferAppender {
   private readonly framePackingFilter: FramePackingSeiFilter | null;
   private readonly fullBuffers: FullBufferRelief;
-  /** Where the old picture ends while the segment being played is replaced; else NaN. */
+  /** While the video segment that is being played is replaced: where its old frames end. Else NaN. */
   private replacedPictureEnd = Number.NaN;
-  /** The loader's `lastSeekTime` when that replacement began. */
+  /** The loader's `lastSeekTime` when `replacedPictureEnd` was set. If it differs now, there was a seek since. */
   private seekTimeBefore = 0;
 
   constructor(
@@ -69,7 +69,7 @@ export class SourceBufferAppender {
   }
 
   /**
-   * Appends queued media, up to the track's readahead and `timeLimit`. Returns whether an append was made or is still
+   * Appends queued media, up to `timeLimit` and the track's own limit. Returns whether an append was made or is still
    * running.
    */
   appendFromTrack(track: StreamTrack, buffer: MediaSourceBuffer, timeLimit = Number.NaN): boolean {
@@ -100,7 +100,8 @@ export class SourceBufferAppender {
 
     track.hasAppended = true;
     if (zeroed) {
-      // The browser has now seen a first fragment at time 0. The next pass appends the same fragment at its real time.
+      // Some devices need a first fragment that starts at 0, so a copy with that time was appended. The next pass
+      // appends the same fragment at its real time.
       buffer.abort();
       buffer.setLastInitSegment(null);
       return true;
@@ -112,7 +113,8 @@ export class SourceBufferAppender {
   }
 
   /**
-   * Whether a new picture must wait until it reaches as far as the old one: its first frame cuts off the old frames.
+   * Whether the queued video must wait, because it doesn't yet reach as far as the buffered video that it replaces.
+   * Browsers drop all the old frames once the first new one is appended.
    */
   private isTooShort(track: StreamTrack, buffer: MediaSourceBuffer): boolean {
     const { output } = track.processor;
@@ -124,7 +126,10 @@ export class SourceBufferAppender {
     return !last.endsSegment && last.pieceEnd < oldEnd;
   }
 
-  /** If the next chunk doesn't continue a segment that was appended in part, makes the buffer give up that segment. */
+  /**
+   * If a segment was appended in part, and the next chunk doesn't continue it, tells the buffer that the rest of the
+   * segment won't follow.
+   */
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
     const { info } = processor.output[0];
@@ -134,7 +139,7 @@ export class SourceBufferAppender {
       return;
     }
     if (lastAppended.endsSegment) {
-      // Without this, WebKit silently drops the sound of a live stream after a seek back.
+      // After a seek back in a live stream, WebKit silently drops the sound unless the buffer is reset.
       if (isOpen && !info.range && info.startTime < lastAppended.startTime) buffer.abort();
       return;
     }
@@ -155,7 +160,10 @@ export class SourceBufferAppender {
     if (lastAppended.range && !isStillPlayed) this.removeUnfinished(track, buffer, start, end);
   }
 
-  /** If the page had appended the video's beginning, but `info` doesn't continue that, makes the buffer give it up. */
+  /**
+   * The page may have appended the video's beginning before the player loaded. Removes that picture if playback begins
+   * elsewhere, and notes where it ends if another format replaces it.
+   */
   private leaveBegunMedia(track: StreamTrack, buffer: MediaSourceBuffer, info: FragmentInfo): void {
     const { begunEnd } = track.buffered;
     if (track.hasAppended || !begunEnd) return;
@@ -173,8 +181,8 @@ export class SourceBufferAppender {
   }
 
   /**
-   * Removes an incomplete segment of the picture that playback has left. If playback came back, the old part would play
-   * while the rest arrives, and browsers don't show what replaces a picture that is playing.
+   * Removes an incomplete video segment that isn't being played. If playback came back to it, browsers would show its
+   * old frames, and not the new ones that replace them.
    */
   private removeUnfinished(track: StreamTrack, buffer: MediaSourceBuffer, start: MediaTime, end: MediaTime): void {
     const { buffered } = track;
@@ -184,14 +192,14 @@ export class SourceBufferAppender {
   }
 
   /**
-   * If another format replaces the segment that is being played, browsers show the old frames to their end, and then
-   * none until the next segment. A seek into the new frames prevents that.
+   * If another format replaces the video segment that is being played, browsers show its old frames to their end, and
+   * then none until the next segment. So this requests a seek into the new frames once they are buffered.
    */
   private restartReplacedPicture(buffer: MediaSourceBuffer): void {
     const { loader } = this;
     const getEnd = (played?: MediaSourceBuffer | null) => getRangeEndAt(played?.getBuffered(), loader.currentTime);
-    // If the audio didn't reach beyond the seek's target, it would be fetched again, though it is only waiting to be
-    // appended.
+    // The seek waits until the audio beyond its target is buffered, too. If it came earlier, audio that is only waiting
+    // to be appended would be requested again.
     const isNewThere =
       getEnd(buffer) > this.replacedPictureEnd + FRAME_STEP &&
       getEnd(loader.mediaSource?.audioBuffer) > loader.currentTime + 2 * FRAME_STEP;
@@ -201,7 +209,7 @@ export class SourceBufferAppender {
     if (!isSought) loader.publish('seekelementrequired');
   }
 
-  /** Hides the init segment in a live segment if the buffer has it already. */
+  /** Live segments may begin with an init segment. Hides that one if the buffer has it already. */
   private skipRedundantInit({ processor, lastAppended }: StreamTrack, buffer: MediaSourceBuffer): void {
     const { policy, manifest } = this.loader;
     const [chunk] = processor.output;
@@ -218,7 +226,10 @@ export class SourceBufferAppender {
     return !this.loader.manifest.isDynamic || info.offset === 0;
   }
 
-  /** Returns true if the media has to wait for the init segment. */
+  /**
+   * Appends the init segment that this chunk needs, unless the chunk contains one. Returns true if the media has to
+   * wait for that.
+   */
   private changeInitSegment(buffer: MediaSourceBuffer, chunk: MediaChunk): boolean {
     const { manifest } = this.loader;
     const bringsItsOwn =
@@ -228,7 +239,10 @@ export class SourceBufferAppender {
     return false;
   }
 
-  /** Returns true if nothing else can be appended in this pass. */
+  /**
+   * Appends the init segment of this chunk's stream, unless the buffer has it already. Returns true if nothing else can
+   * be appended in this pass.
+   */
   appendInitSegment(buffer: MediaSourceBuffer, { info }: MediaChunk): boolean {
     const { initData } = info.stream;
     if (!initData || buffer.getLastInitSegment() === initData) return false;
@@ -252,7 +266,7 @@ export class SourceBufferAppender {
     const [first] = output;
     const lastTime = this.getTimeLimit(track, timeLimit);
     const lastByte = this.getByteLimit(track);
-    // An init segment that came with the first chunk is before it in the same block.
+    // If the first chunk came with an init segment, that lies before it in the same block, and is appended with it.
     const start = first.mayCarryInit ? 0 : first.range.start;
     if (first.info.pieceStart >= lastTime || start > lastByte) return null;
 
@@ -271,7 +285,10 @@ export class SourceBufferAppender {
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
   }
 
-  /** Estimates the last byte before `time`. That works for audio, whose byte rate is nearly constant. */
+  /**
+   * Estimates the last byte that is played before `time`. That works for audio, whose byte rate is nearly constant.
+   * Returns Infinity if the chunk needn't be cut.
+   */
   private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
     const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
     if (!isCut) return Number.POSITIVE_INFINITY;
@@ -283,7 +300,10 @@ export class SourceBufferAppender {
     return timeLimit >= 0 ? Math.min(limit, timeLimit) : limit;
   }
 
-  /** While the live head is tracked, its audio is appended only up to the metadata box that describes it. */
+  /**
+   * The last byte that may be appended now. While the player decides where to play within the newest live segment, its
+   * audio is appended only up to the metadata box. At all other times there is no limit.
+   */
   private getByteLimit(track: StreamTrack): number {
     const { subsegmentController, audioTrack } = this.loader;
     if (track !== audioTrack || !subsegmentController?.isTracking()) return Number.POSITIVE_INFINITY;
@@ -333,7 +353,10 @@ export class SourceBufferAppender {
     else this.reportAppendError('checked', outcome, info);
   }
 
-  /** `origin` names the kind of append that failed. */
+  /**
+   * Reports an append that failed. `origin`: "sepInit" for an init segment that was appended by itself, "checked" for
+   * media.
+   */
   private reportAppendError(origin: string, outcome: AppendOutcome, fragment: FragmentInfo): void {
     const { formatSelector, mediaSource } = this.loader;
     const errorCode = ERROR_CODES[outcome] ?? 'fmt.unplayable';
@@ -374,7 +397,7 @@ function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): 
   }
 }
 
-/** Returns a copy that starts at time 0, or null if its times can't be changed. */
+/** Returns a copy of the chunk whose media starts at time 0, or null if its times can't be changed. */
 function copyStartingAtZero({ info, buffer, range }: MediaChunk): MediaChunk | null {
   const copy = new MediaChunk(info, buffer.slice(), range);
   return setChunkStartTime(copy, 0) ? copy : null;

@@ -17,7 +17,7 @@ interface BufferOwner {
   reportUnplayableFormat(isAudio: boolean): void;
 }
 
-/** Notifies a loader when its source buffers are ready for more, or have failed. */
+/** Tells a loader when its source buffers are ready for more media, or have failed. */
 export class SourceBufferEvents {
   private removals: (() => void)[] = [];
 
@@ -27,7 +27,7 @@ export class SourceBufferEvents {
     const pump = () => this.loader.pumpLoader();
     this.add(audioBuffer, 'updateend', pump);
     this.add(videoBuffer, 'updateend', pump);
-    // Fired by browsers that may throw media away at any time.
+    // Browsers that may throw media away at any time fire this event when they do.
     this.add(audioBuffer, 'bufferedchange', pump);
     this.add(videoBuffer, 'bufferedchange', pump);
     this.add(audioBuffer, 'error', () => this.loader.reportUnplayableFormat(true));

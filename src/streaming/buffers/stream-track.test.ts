@@ -18,12 +18,12 @@ import { StreamTrack } from './stream-track';
 const policy = new LoaderPolicy();
 const makeTrack = (stream: Representation) => new StreamTrack(policy, stream, (timestamp) => timestamp);
 
-/** `byteCount` bytes from `offset` on of segment `n`, which lasts from 5 n to 5 n + 5 seconds. */
+/** Describes `byteCount` bytes of segment `n`, from `offset` on. The segment lasts from 5 n to 5 n + 5 seconds. */
 function getPiece(stream: ReturnType<typeof makeFileStream>, n: number, byteCount = 1000, offset = 0): FragmentInfo {
   return stream.buildRangeRequest(n, 180 + 1000 * n + offset, byteCount).fragments[0];
 }
 
-/** Media data that passes the checks. */
+/** Makes media data that the player accepts as valid. */
 const mediaBytes = (length: number) => bytes(uint(length), 'moof', new Uint8Array(length - 8));
 
 function enqueue(track: StreamTrack, piece: FragmentInfo, receivedBytes = 0) {

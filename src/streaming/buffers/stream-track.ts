@@ -14,27 +14,30 @@ import { TOLERANCE } from './media-changes';
 import { MediaDataProcessor } from './media-data-processor';
 
 /**
- * Pause before lost media is fetched again. Without it, a browser that throws everything away would be fed at the
- * speed of the network.
+ * Milliseconds to wait before media that the browser has thrown away is requested again. Without this pause, a browser
+ * that throws everything away would load the same media again and again.
  */
 const RETURN_PAUSE_MS = 300;
 /**
- * Lost media is fetched again only within this share of what the browser keeps. More would soon be thrown away again.
+ * Browsers keep media only for some time ahead of playback. Lost media is requested again only within this share of
+ * that time: if it were further ahead, it would soon be thrown away again.
  */
 const RETURN_SHARE = 0.7;
 
-/** The audio or the video of one playback, between its requests and its source buffer. */
+/** The audio or the video of one playback: what was requested, has arrived, and was appended to the source buffer. */
 export class StreamTrack {
-  /** In the order in which they were sent. Their data reaches the processor in the same order. */
+  /** The running requests, in the order in which they were sent. Their data reaches the processor in the same order. */
   requests: SegmentRequest[] = [];
   readonly processor: MediaDataProcessor;
-  /** The next request continues after this piece: the last one requested, or a marker of length 0. */
+  /**
+   * The next request continues after this piece. It is the last requested one, or an empty one that only marks a place.
+   */
   nextFragment: FragmentInfo | null = null;
   lastAppended: FragmentInfo | null = null;
   previousAppended: FragmentInfo | null = null;
   /** Start of the segment that was last appended in part. It is read from the data, as the index may be seconds off. */
   begunSegmentStart: MediaTime = 0;
-  /** Cleared by the loader with each new media source. */
+  /** Which format was appended at which time. The loader clears this for each new media source. */
   readonly appendedFormats = new AppendedFormats();
   readonly buffered = new BufferedMedia(this);
   /** Whether anything was appended to the current media source. Set by the loader. */
@@ -45,11 +48,14 @@ export class StreamTrack {
   lastRequestSeconds = 0;
   lastAnswerTime = 0;
   private lastReturnTime = 0;
-  /** Whether the track is still waiting for the first segment of the live head. */
+  /** Whether the next request must ask for the newest segment of a live stream, whose number isn't known yet. */
   headPending: boolean;
-  /** -1 until the first segment of the live head has arrived. */
+  /** Number of the live segment with which the track began; -1 until that has arrived. */
   headSequenceNumber = -1;
-  /** Media time at which a track that follows a live head starts. */
+  /**
+   * Media time at which the first segment of a live stream is placed, before anything is known about its time. NaN once
+   * that segment has arrived, and for all other streams.
+   */
   headStartTime: number;
 
   constructor(
@@ -70,7 +76,9 @@ export class StreamTrack {
     this.nextFragment = fragments[fragments.length - 1];
   }
 
-  /** Passes received data on to the processor. Only the first request may do so before it is complete. */
+  /**
+   * Passes received data on to the processor. Of the running requests, only the first may do so before it is complete.
+   */
   collectFinishedRequests(): void {
     while (this.requests[0]?.state === RequestState.Complete) {
       const request = this.requests.shift()!;
@@ -102,12 +110,12 @@ export class StreamTrack {
     }
   }
 
-  /** Splits media that was requested together with the index into segments, now that the index is known. */
+  /** Some media was requested together with the file's index. Splits it into segments, now that the index is known. */
   private dispatchUnindexedMedia(request: SegmentRequest, chunk: MediaChunk): void {
     const representation = getRepresentation(chunk.info);
     if (!representation.isInitialized()) {
-      // The headers were first in this response, so they must be unreadable. Another format has to start from the
-      // beginning.
+      // The headers came first in this response, but couldn't be read: this format fails. The next one has to start
+      // from the beginning of the file.
       representation.errorCode = 'fmt.unparseable';
       this.nextFragment = null;
       return;
@@ -117,7 +125,7 @@ export class StreamTrack {
     for (const part of parts) this.dispatchSlice(request, part);
   }
 
-  /** Passes a piece of the headers on to its representation. */
+  /** Passes a piece of a file's headers on to the `Representation` that describes the file. */
   feedSlice(chunk: MediaChunk): void {
     if (chunk.info.type === FragmentType.Init) fixInitSegment(chunk, this.policy);
     if (chunk.info.isHeaderFragment()) getRepresentation(chunk.info).processHeaderChunk(chunk);
@@ -141,7 +149,10 @@ export class StreamTrack {
     return this.representation.index.getEndTime();
   }
 
-  /** Makes the next request begin at `time`, unless known data covers it already. Returns where the track continues. */
+  /**
+   * Makes the next request begin at `time`, unless media for that time was already requested or appended. Returns the
+   * start of the segment at which the track continues.
+   */
   setNextFragmentForTime(time: number): number {
     const queuedStart = this.getQueuedStartTime(time);
     if (queuedStart >= 0) return queuedStart;
@@ -151,7 +162,7 @@ export class StreamTrack {
     return next.startTime;
   }
 
-  /** Start of the segment at `time`; NaN unless the known pieces lead there without a gap. */
+  /** Start of the segment at `time`, if it was requested or appended, with everything before it. NaN if not. */
   getQueuedStartTime(time: number, lastBefore = false): number {
     if (!this.nextFragment?.length) return Number.NaN;
     const known = this.getKnownFragments();
@@ -163,7 +174,7 @@ export class StreamTrack {
     return isReachable ? known[index].startTime : Number.NaN;
   }
 
-  /** Last appended, queued and requested pieces, in the order of the stream. */
+  /** The piece that was appended last, and all that are queued or requested, in the order of the stream. */
   getKnownFragments(): FragmentInfo[] {
     let known = this.processor.getQueuedInfos();
     if (this.lastAppended) known.unshift(this.lastAppended);
@@ -179,7 +190,7 @@ export class StreamTrack {
   }
 
   /**
-   * After a seek back, the segments behind `fragment` may be buffered already. Returns the last one of them, or undefined
+   * After a seek back, the segments behind `fragment` may be buffered already. Returns the last of them, or undefined
    * if the next segment has to be fetched.
    */
   findBufferedSegment({ type, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
@@ -187,7 +198,8 @@ export class StreamTrack {
     if (!endsSegment || type !== FragmentType.Media || !representation.isRangeIndexed()) return undefined;
     const { index, info } = representation;
     const bufferedEnd = Math.min(buffered.getPlayableEnd(pieceEnd), buffered.getFetchedEnd(pieceEnd));
-    // A better picture may replace a lower one. Sound stays.
+    // Buffered video of a lower quality doesn't count, since the better format replaces it. Buffered audio always
+    // counts.
     const end = appendedFormats.findBelow(info.video ? info.byteRate : 0, pieceEnd, bufferedEnd);
     if (!(end > pieceEnd + TOLERANCE)) return undefined;
     const found = index.getSegmentNumberAt(end - TOLERANCE);
@@ -197,7 +209,10 @@ export class StreamTrack {
     return this.getWholeSegment(start + TOLERANCE);
   }
 
-  /** Makes the next request begin at `time`, up to which everything is buffered. At the end of the video, none follows. */
+  /**
+   * Makes the next request begin at `time`, since everything before is buffered. At the end of the video, there is no
+   * next request.
+   */
   continueAt(time: MediaTime): void {
     const { representation } = this;
     const isEnd = representation.isRangeIndexed() && time > representation.index.getEndTime() - TOLERANCE;
@@ -205,25 +220,25 @@ export class StreamTrack {
     if (!isEnd) this.setNextFragmentForTime(time);
   }
 
-  /** If this becomes `nextFragment`, the next request begins behind the segment at `time`. */
+  /** Returns the whole segment at `time`. If that becomes `nextFragment`, the next request begins behind it. */
   private getWholeSegment(time: MediaTime): FragmentInfo {
     const [start] = this.representation.getRequestForTime(time).fragments;
     return this.representation.getContinuationRequest(start, start.range!.length)!.fragments[0];
   }
 
-  /** Fetches media next that the browser has thrown away ahead of playback. */
+  /** If the browser has thrown away media that will soon be played, makes the next request fetch it again. */
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());
     const isNear = lost < currentTime + RETURN_SHARE * this.buffered.memoryLimit.getSeconds();
     if (!isNear || this.headPending || nowMs() < this.lastReturnTime + RETURN_PAUSE_MS) return;
     this.lastReturnTime = nowMs();
     this.clearTrack();
-    // Some browsers also remove the last frame of the segment before. Fetching that segment again would interrupt its
-    // playback.
+    // Some browsers also remove the last frame of the segment before the lost media. Fetching that segment again would
+    // interrupt its playback, so the next request begins a little later.
     this.setNextFragmentForTime(lost + TOLERANCE);
   }
 
-  /** All media up to this time was appended, except for holes. */
+  /** The time up to which all media was appended, except for holes; NaN if nothing is known. */
   private getFeedTime(): number {
     const waiting = this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
     const piece = waiting ?? this.nextFragment;
@@ -231,12 +246,12 @@ export class StreamTrack {
     if (!piece.range) {
       const { index } = piece.stream;
       const duration = index.getDuration(piece.sequenceNumber);
-      // The next segment of a live stream isn't listed yet.
+      // The next segment of a live stream isn't listed yet, so all that are listed were appended.
       if (!(duration > 0)) return index.getEndTime();
       return index.getSegmentStartTime(piece.sequenceNumber) + (waiting || !piece.length ? 0 : duration);
     }
     if (waiting) return waiting.pieceStart;
-    // A marker doesn't say how much of its segment was requested.
+    // `piece` may be an empty one that only marks a place. The index knows which time that is.
     const pieces = getRepresentation(piece).getFragmentsInRange(piece);
     return pieces[pieces.length - 1].pieceEnd;
   }
@@ -294,7 +309,8 @@ export class StreamTrack {
     const { output } = this.processor;
     while (output[output.length - 1]?.info.isSameFragment(piece)) output.pop();
     const { type, stream, range, sequenceNumber, startTime } = piece;
-    // The first segment of a video is requested together with the headers.
+    // The first segment of a video is requested together with the headers, so the next request starts from the
+    // beginning of the file.
     const isFirst = !startTime && !this.lastAppended;
     this.nextFragment = isFirst ? null : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
   }
@@ -328,21 +344,21 @@ export class StreamTrack {
     );
   }
 
-  /** Whether the known media ends within `windowSeconds` after `time`. */
+  /** Whether the received media ends within `windowSeconds` after `time`, though the video goes on. */
   bufferedEndWithin(time: number, windowSeconds: number): boolean {
     const last = this.processor.peekLastOutput()?.info ?? this.lastAppended;
     return !!last && !last.endOfStream && last.pieceEnd > time && last.pieceEnd < time + windowSeconds;
   }
 
-  /** Whether the next segment has already left the live window. */
+  /** Whether the next segment is so old that the live stream doesn't offer it any more. */
   isNextBeforeWindow(): boolean {
     const number = this.nextFragment?.sequenceNumber ?? -1;
     return number !== -1 && number < this.representation.index.getFirstSegmentNumber();
   }
 
   /**
-   * Corrects the number of the next segment by that of the last received one. The number of the live head is known only
-   * from its data, and the server skips segments that were never made.
+   * Makes the track continue after the segment that was received last. That may have a higher number than the requested
+   * one: the newest live segment is requested without a number, and the server skips segments that were never made.
    */
   fixNextSequenceNumber(): void {
     const { nextFragment } = this;
@@ -356,7 +372,10 @@ export class StreamTrack {
     return this.requests.some((request) => request.peakShaveCandidate);
   }
 
-  /** Nothing more will be appended. What came last needn't end the stream: the segment that does so may never come. */
+  /**
+   * Whether nothing more will be appended. That may be so before the stream's last segment was appended, if that one
+   * never arrives.
+   */
   hasReachedEnd(): boolean {
     const { nextFragment: next, processor, requests } = this;
     const isAllAppended = !!next && !requests.length && !processor.output.length;
@@ -379,7 +398,9 @@ function isSamePiece(piece: FragmentInfo, other: FragmentInfo | null): boolean {
   );
 }
 
-/** Whether both are pieces of one segment. In a file they must also end at the same byte. */
+/**
+ * Whether both fragments are pieces of one segment. If they are parts of a file, they must also end at the same byte.
+ */
 function isSameEnd(fragment: FragmentInfo, other: FragmentInfo | undefined): boolean {
   return fragment.isSameFragment(other, getRepresentation(fragment).isRangeIndexed());
 }
@@ -401,7 +422,10 @@ function covers(fragment: FragmentInfo, entry: FragmentInfo): boolean {
   );
 }
 
-/** Marks where the track continues after a dropped request. Null if it has to find its place again. */
+/**
+ * Returns an empty piece that marks where the track continues after a dropped request. Null if only headers had
+ * arrived: then the track starts anew.
+ */
 function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
   const [first] = request.info.fragments;
   const received = request.slicer?.lastDelivered;

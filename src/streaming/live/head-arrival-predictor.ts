@@ -45,13 +45,16 @@ export class HeadArrivalPredictor {
       : SegmentState.Growing;
   }
 
-  /** Clock time at which the segment is published. `start` is when it was requested. */
+  /**
+   * Time of `nowMs()` at which the server offers the segment; `now` if it does so already. `start` is when the segment
+   * was requested.
+   */
   getAvailableTime(sequenceNumber: number, start: number, now: number): number {
     if (this.isSegmentPublished(sequenceNumber)) return now;
     return start + 1000 * (this.index.targetDuration + (this.policy.subfragmentedFmp4 ? PUBLISHING_SECONDS : 0));
   }
 
-  /** Clock time by which the server has probably made the whole segment. */
+  /** Time of `nowMs()` by which the server has probably made the whole segment. */
   getExpectedArrivalTime(sequenceNumber: number, start: number, now: number, headm: number): number {
     const state = this.getSegmentState(sequenceNumber, headm);
     if (state === SegmentState.Complete) return now;

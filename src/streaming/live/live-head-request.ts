@@ -6,7 +6,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import type { MediaTransport } from '../requests/media-transport';
 import { isStreamedMp4Response } from '../requests/streamed-responses';
 
-/** A live segment that isn't made yet is requested again after this share of its length. */
+/** A live segment that isn't made yet is requested again after this share of a segment's duration. */
 const RETRY_SHARE = 0.25;
 
 interface LiveRequest {
@@ -15,7 +15,10 @@ interface LiveRequest {
   readonly transport: MediaTransport | null;
 }
 
-/** Whether the request fetches a segment that is still being made. True until the response headers say otherwise. */
+/**
+ * Whether the request fetches a live segment that is still being made. Until the response headers arrive, returns true
+ * if the segment may be such a one.
+ */
 export function isLiveHeadRequest({ policy, info, transport }: LiveRequest): boolean {
   if (!policy.subfragmentedFmp4 || info.headm > 0) return false;
   if (!transport?.hasHeaders()) return true;
@@ -38,7 +41,7 @@ export function chooseTimingMode(request: LiveRequest): TimingMode {
   return info.fragments[0].stream.info.video ? TimingMode.PacketTrain : TimingMode.Unmeasured;
 }
 
-/** Returns 0 unless this is a segment of a live stream that isn't made yet. */
+/** How many seconds to wait before requesting the segment again. 0 unless it is a live segment that isn't made yet. */
 export function getSecondsUntilRetry({ stream: { index }, sequenceNumber }: FragmentInfo): number {
   if (!(index instanceof LiveSegmentIndex)) return 0;
   const isMade = sequenceNumber >= 0 && sequenceNumber <= index.getLastSegmentNumber();

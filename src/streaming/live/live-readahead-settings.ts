@@ -5,39 +5,41 @@ import type { StreamingExperiments, StreamingVideoData } from '../streaming-host
 export enum LiveMode {
   WithDvr = 1,
   WithoutDvr = 2,
-  /** For the makers of the stream: shows it as it comes in. */
+  /** For the people who make the stream: they watch it with less delay than viewers. */
   Monitor = 3,
 }
 
-/** The live stream with this id tries out another distance to the live head. */
+/** On the live stream with this id, the service tries out a shorter delay. */
 export const JUMBO_CONTENT_ID = 21530001;
 export const SECOND_JUMBO_CONTENT_ID = 21530000;
 
-/** Settings for how far playback stays behind the live head, and how that adapts to the network. */
+/** Settings for how far playback stays behind the newest part of a live stream, and how that adapts to the network. */
 export class LiveReadaheadSettings {
   minReadaheadSegments = 1;
   minReadaheadSeconds = 0;
   maxReadaheadSeconds = Number.POSITIVE_INFINITY;
-  /** Minimum time between two samples of how much is buffered. */
+  /** At least this much time passes between two measurements of how much is buffered. */
   sampleIntervalMs = 0;
-  /** Whether the readahead may grow. */
+  /** Whether playback may stay further behind the live stream if the network is slow. */
   adaptiveReadahead = true;
-  /** Playback still counts as live up to this many segments behind the playable live edge. */
+  /** Playback counts as live if it is at most this many segments behind the position where live playback starts. */
   allowableDriftSegments = 2;
   liveMode = LiveMode.WithDvr;
-  /** Whether this player can't receive a segment while it is being made. It then stays one more segment behind. */
+  /**
+   * Whether this player can't receive a segment while it is being made. Playback then stays one more segment behind.
+   */
   impedanceMismatch = false;
   /**
-   * How long the server may wait for a fragment before it answers a request for the live head. Null leaves that to the
-   * server.
+   * Sent with requests for the newest live segment: for how long the server may gather data before it answers. Null
+   * leaves that to the server.
    */
   nonStreamingMffaMs: number | null = null;
-  /** Whether the readahead adapts to how fast media loads, instead of how much is buffered. */
+  /** Whether the delay adapts to how fast media loads. If not, it adapts to how much is buffered. */
   newReadaheadMethod = false;
 
-  // For `newReadaheadMethod`:
+  // The settings below are only used with `newReadaheadMethod`.
   minLoadingRatioSamples = 50;
-  /** This many of the smallest samples are averaged. */
+  /** Of all samples, this many with the slowest loading are averaged. */
   averagedLoadingRatioSamples = 10;
   loadingRatioTimespanMs = 30_000;
   loadingRatioAdjustFactor = 0.9;
@@ -50,7 +52,7 @@ type NumericSetting = {
   [K in keyof LiveReadaheadSettings]: LiveReadaheadSettings[K] extends number ? K : never;
 }[keyof LiveReadaheadSettings];
 
-/** Each flag replaces its setting, unless it is 0. */
+/** Experiment flags, and the setting that each replaces. A flag of 0 replaces nothing. */
 const NUMERIC_FLAGS: readonly (readonly [flag: string, setting: NumericSetting])[] = [
   ['html5_minimum_readahead_seconds', 'minReadaheadSeconds'],
   ['html5_maximum_readahead_seconds', 'maxReadaheadSeconds'],

@@ -80,7 +80,10 @@ describe('LiveReadahead', () => {
 });
 
 describe('SubsegmentReadahead', () => {
-  /** Tracks a segment that starts at 50 s and whose first frame was made a second ago. */
+  /**
+   * Makes a `SubsegmentReadahead` that follows a segment. The segment starts at 50 s, and its first frame was made a
+   * second ago.
+   */
   function track(canServe = true) {
     const policy = Object.assign(new LoaderPolicy(), {
       subsegmentTargetBufferHealth: 0.5,

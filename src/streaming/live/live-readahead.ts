@@ -14,9 +14,7 @@ const DEFAULT_SEGMENT_SECONDS = 5;
 const DEFAULT_READAHEAD_SEGMENTS = 3;
 const MAX_READAHEAD_SEGMENTS = 8;
 const MAX_BUFFER_SAMPLES = 50;
-/**
- * After a change of the readahead, this many updates of the time are ignored: they say nothing about the change yet.
- */
+/** After a change of `readaheadSegments`, this many time updates are ignored: they say nothing about the change yet. */
 const IGNORED_TICKS = 2;
 const HEALTHY_BUFFER_SECONDS = 1;
 
@@ -25,7 +23,7 @@ interface LoadingRatioSample {
   readonly ratio: number;
 }
 
-/** The part of the live stream that can be played. With `useDataEnd`, it reaches to the newest media. */
+/** The part of the live stream to which viewers can seek. With `useDataEnd`, it reaches to the newest media. */
 interface SeekableRange {
   getSeekableStart(): PlayerTime;
   getSeekableEnd(useDataEnd: boolean): PlayerTime;
@@ -37,19 +35,22 @@ interface ReadaheadReceiver {
 
 type LiveReadaheadEvents = {
   livestatusshift: [within: boolean];
-  /** Reported in the playback statistics. */
+  /** How many seconds playback now stays behind the live stream, for the playback statistics. */
   readaheadchange: [seconds: number];
   ctmp: [key: string, value: string];
 };
 
-/** Decides how many segments playback stays behind the live head, and adapts that to the network. */
+/**
+ * Decides how many segments playback stays behind the newest part of a live stream, the live head. Adapts that to the
+ * network.
+ */
 export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   readonly settings: LiveReadaheadSettings;
   readaheadSegments: number;
   /** Whether playback follows the live head. */
   peggedToLive: boolean;
   withinLiveWindow = false;
-  /** How many seconds were buffered ahead, at different times. */
+  /** How many seconds were buffered ahead of playback, at different times. */
   private bufferSamples: number[] = [];
   private loadingRatios: LoadingRatioSample[] = [];
   private tickCount = 0;
@@ -77,7 +78,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return impedanceMismatch ? segments + 1 : segments;
   }
 
-  /** If the bounds cross, the upper one wins. */
+  /**
+   * Returns the number of segments, limited by the settings. If the lower limit is above the upper one, the upper one
+   * counts.
+   */
   clampReadaheadSegments(segments: number): number {
     const { minReadaheadSegments, minReadaheadSeconds, maxReadaheadSeconds } = this.settings;
     const segmentSeconds = this.getSegmentDuration();
@@ -99,7 +103,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return Math.max(seekable.getSeekableEnd(true) - this.getReadaheadSeconds(), seekable.getSeekableStart());
   }
 
-  /** Playback must be one segment closer to become live again than to stay live, so that the result doesn't flicker. */
+  /**
+   * Whether playback at `time` counts as live. To become live again, it must be one segment closer to the live head
+   * than to stay live: so the result doesn't flicker.
+   */
   isWithinLiveWindow(time: PlayerTime): boolean {
     const { allowableDriftSegments } = this.settings;
     const drift = this.withinLiveWindow ? allowableDriftSegments : Math.max(0, allowableDriftSegments - 1);
@@ -114,7 +121,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.peggedToLive;
   }
 
-  /** Only a monitor can stop following the live head: it does so when it is paused outside the live window. */
+  /**
+   * In the `Monitor` mode, playback stops following the live head when it is paused too far behind. It follows again
+   * once it is near. The other modes never change that.
+   */
   updatePeggedToLive(time: PlayerTime, isPlaying: boolean): void {
     if (this.settings.liveMode !== LiveMode.Monitor) return;
     const isWithin = this.isWithinLiveWindow(time);
@@ -146,7 +156,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.settings.adaptiveReadahead ? this.clampReadaheadSegments(readaheadSegments + 1) : readaheadSegments;
   }
 
-  /** Call at every time update. A ratio above 1 means that media arrives faster than it plays. */
+  /** Call at every time update. `ratio` is above 1 if media arrives faster than it plays. */
   recordLoadingRatio(ratio: number): void {
     const now = nowMs();
     this.pruneLoadingRatioSamples(now);
@@ -158,7 +168,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.loadingRatios = this.loadingRatios.filter(({ time }) => time >= oldest);
   }
 
-  /** Changes the readahead by at most one segment. Returns whether it has changed. */
+  /** Changes `readaheadSegments` by at most 1. Returns whether it has changed. */
   adjustAdaptiveReadahead(): boolean {
     this.pruneLoadingRatioSamples(nowMs());
     if (this.loadingRatios.length < this.settings.minLoadingRatioSamples) return false;
@@ -180,7 +190,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.clampReadaheadSegments(baseReadaheadSegments + change);
   }
 
-  /** Call at every seek to the live head: there, a change of the readahead isn't noticed. */
+  /**
+   * Adapts `readaheadSegments` to the network. Call at every seek to the live head, where viewers don't notice the
+   * change.
+   */
   refreshLiveReadahead(loader: ReadaheadReceiver): void {
     if (this.settings.newReadaheadMethod) {
       if (this.adjustAdaptiveReadahead()) this.publish('readaheadchange', this.getReadaheadSeconds());
@@ -190,7 +203,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.sendToLoader(loader);
   }
 
-  /** Call also when the loader was created. */
+  /** Tells the loader how far to stay behind the live head. Also call this for each new loader. */
   sendToLoader(loader: ReadaheadReceiver): void {
     const { nonStreamingMffaMs } = this.settings;
     loader.setLiveReadahead(this.readaheadSegments, this.getAllowableDriftSeconds(), nonStreamingMffaMs ?? Number.NaN);

@@ -10,7 +10,7 @@ import type { LoaderPolicy } from '../loader-policy';
 
 export interface LiveSegmentListener {
   onSegment(segment: SegmentRecord): void;
-  /** The segment is still arriving, so its duration is a guess. */
+  /** Called while the segment is still arriving. Its duration is a guess. */
   onPlaceholder(segment: SegmentRecord): void;
   onPlaceholderRollback(segment: SegmentRecord): void;
   onCuepoint(cuepoint: Cuepoint, sequenceNumber: number): void;
@@ -20,10 +20,13 @@ export interface LiveSegmentListener {
 export class LiveSegmentReporter {
   /** Metadata of the segment that is being received. */
   private metadata: LiveSegmentMetadata | null = null;
-  /** Whether the current segment may still be announced before it is complete. */
+  /** Whether the segment that is arriving still has to be reported to `onPlaceholder`. */
   private placeholderPending = false;
   private placeholder: SegmentRecord | null = null;
-  /** Number of a segment that was requested, but never made: the server has sent a later one. Else -1. */
+  /**
+   * Number of a segment that was requested, but never made: the server has sent a later one instead. -1 if there is
+   * none.
+   */
   private missingNumber = -1;
 
   constructor(
@@ -36,7 +39,10 @@ export class LiveSegmentReporter {
     if (this.metadata) info.applyLiveMetadataToFragment(this.metadata);
   }
 
-  /** `received` describes the chunk before its timestamps were rewritten. */
+  /**
+   * Reads the metadata in a chunk, and reports the segment to the listener. `received` describes the chunk before its
+   * timestamps were rewritten.
+   */
   followChunk(chunk: MediaChunk, received: FragmentInfo, request: SegmentRequestInfo): void {
     if (isSequencedSegmentStart(chunk)) this.startSegment(chunk, received);
     const segment = this.metadata && this.reportSegment(chunk, this.metadata);
@@ -69,8 +75,8 @@ export class LiveSegmentReporter {
     this.placeholder = null;
     const { startTime, duration } = this.takeTiming(chunk);
     const { missingNumber } = this;
-    // A segment that was never made is listed with duration 0. So playback knows that the hole stays empty, and jumps
-    // over it.
+    // A segment that was never made is listed with duration 0. That tells the player that the hole stays empty and must
+    // be jumped over.
     if (missingNumber >= 0) {
       this.listener.onSegment(
         new SegmentRecord(missingNumber, startTime, 0, metadata.ingestionTime, `sq/${missingNumber}`),
@@ -99,7 +105,7 @@ export class LiveSegmentReporter {
     }
   }
 
-  /** Call when the request for the current segment was dropped. */
+  /** Call when the request for the current segment was dropped. Takes back what was reported to `onPlaceholder`. */
   reset(): void {
     this.placeholderPending = false;
     if (this.placeholder && !this.policy.noPlaceholderRollbacks) this.listener.onPlaceholderRollback(this.placeholder);

@@ -14,7 +14,7 @@ import { StreamingLoader } from '../streaming-loader';
 
 const SEGMENT_SECONDS = 4;
 
-/** A loader that has found the live head at 40 s, and has buffered from there to 60 s. */
+/** Makes a loader that has found the live head at 40 s, and has buffered from there to 60 s. */
 function makeLiveLoader(): StreamingLoader {
   const video = new MediaFormat('137', 'video/mp4', { byteRate: 250_000, video: new VideoInfo(1920, 1080) });
   const audio = new MediaFormat('140', 'audio/mp4', { byteRate: 16_000, audio: new AudioInfo() });

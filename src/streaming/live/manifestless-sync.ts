@@ -4,12 +4,12 @@ import type { SegmentRecord } from '../../media/segments/segment-index';
 import type { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 
-/** Added to the common start of both tracks, so that a seek lands inside their first segments. */
+/** Added to the time at which both tracks begin, so that a seek lands inside their first segments. */
 const START_MARGIN_SECONDS = 0.1;
 
 /**
- * For live streams without a list of segments: learns the segments from the received data, and makes audio and video
- * begin at the same one.
+ * For live streams without a list of segments. Learns the segments from the received data, and makes audio and video
+ * begin at the same segment.
  */
 export class ManifestlessSync {
   constructor(private readonly loader: LoaderContext) {}
@@ -79,8 +79,8 @@ export class ManifestlessSync {
   }
 
   /**
-   * Makes the track begin at the same segment as the other one. The live head had moved on between their first
-   * requests.
+   * Makes the track begin at the same segment as the other one. Each had asked for the newest segment, and a new one
+   * was made in between.
    */
   private realignTrack(track: StreamTrack, actual: number, target: number): void {
     this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));
@@ -93,13 +93,13 @@ export class ManifestlessSync {
     track.clearTrack();
     track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
     track.processor.pendingStartTime = track.headStartTime;
-    // The request after this number fetches the wanted segment.
+    // The next request fetches the segment after this number.
     track.nextFragment!.sequenceNumber = sequenceNumber - 1;
   }
 
   /**
-   * Requests a seek to the common start, but only after the current pass has ended. Playback that is already between
-   * `startTime` and `endTime` needn't seek.
+   * Requests a seek to the time at which both tracks begin, after the running script has ended. Playback that is
+   * already between `startTime` and `endTime` needn't seek.
    */
   private requestSyncSeek(startTime: number, endTime: number): void {
     Promise.resolve().then(() => {

@@ -12,18 +12,21 @@ import { RequestState, type SegmentRequest } from '../requests/segment-request';
 
 /** Status codes of a server that doesn't have the segment. */
 const NOT_THERE: readonly number[] = [204, 404, 410];
-/** If less than this is left to play, a lost segment is skipped. */
+/** If less than this is buffered ahead of playback, a lost segment is skipped. */
 const LOW_BUFFER_SECONDS = 8;
 const EMPTY_BUFFER_SECONDS = 1;
 /** If more segments than this are lost in a row, playback jumps to the live head. */
 const MAX_LOST = 5;
-/** If no live head was reported for the length of this many segments, the server is asked for it. */
+/**
+ * If no answer has told the number of the newest segment for the duration of this many segments, the server is asked
+ * for it.
+ */
 const HEAD_UPDATE = 1.5;
-/** After this many seconds, the last reported live head is out of date. */
+/** After this many seconds, the known number of the newest segment is out of date. */
 const HEAD_MEMORY = 30;
 /**
- * If playback has waited this many milliseconds for new live media, the broadcast may be over. The next report takes
- * twice as long.
+ * If playback has waited this many milliseconds for new live media, that is reported: the broadcast may be over. After
+ * each report, the next one takes twice as long.
  */
 const FIRST_SILENCE = 30_000;
 const LONGEST_SILENCE = 300_000;
@@ -51,14 +54,17 @@ export class MissingSegments {
     this.silenceEnd = Number.NaN;
   }
 
-  /** Whether the server says that the segment isn't made yet. A timeout doesn't count as such an answer. */
+  /**
+   * Whether the segment isn't made yet, according to the server's answer. False after a timeout, which says nothing
+   * about that.
+   */
   isAwaited({ info, isTooEarly, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [{ sequenceNumber, stream }] = info.fragments;
     const { index } = stream;
     const last = index.getLastSegmentNumber();
     if (!(index instanceof LiveSegmentIndex) || sequenceNumber < Math.max(last, 0)) return false;
     const age = index.getHeadAge();
-    // A server may say "too early" even for a segment that never comes, so the live head is checked.
+    // A server may say "too early" even for a segment that never comes, so it is also asked for the newest segment.
     if (age > HEAD_UPDATE * index.targetDuration) this.askForHead(1000 * HEAD_UPDATE * index.targetDuration);
     if (age > HEAD_MEMORY && !isTooEarly) return false;
     if (secondsLeft < EMPTY_BUFFER_SECONDS) this.noteSilence();
@@ -75,7 +81,10 @@ export class MissingSegments {
     }
   }
 
-  /** Asks the server where the live head is. Nearly any answer reports that, and that of the audio is the smallest. */
+  /**
+   * Asks the server for the number of the newest segment. Nearly any answer tells that, so a piece of audio is
+   * requested, which is smallest.
+   */
   private askForHead(pause: number): void {
     const state = this.headRequest?.state ?? RequestState.Disposed;
     const isAsked = state > RequestState.Disposed && state < RequestState.Complete;
@@ -85,13 +94,13 @@ export class MissingSegments {
     const { representation } = isPlaceholderFormat(audioTrack.representation.info) ? videoTrack : audioTrack;
     const info = new SegmentRequestInfo([new FragmentInfo(FragmentType.Probe, representation)], '');
     info.headm = 0;
-    // Has a failure count of its own, so that it doesn't delay requests for the sound.
+    // Failures of this request are counted separately, so that they don't delay requests for the audio itself.
     info.urlFallback = new MediaUrlFallback(representation.urlFallback.primary);
     this.headRequest = this.scheduler.startSegmentRequest(info);
     this.scheduler.keepUnqueued(this.headRequest);
   }
 
-  /** Whether the audio of this segment is missing, too. Then the video format isn't at fault. */
+  /** Whether the servers lack the audio of this video segment, too. If so, the video format isn't at fault. */
   isSoundMissing({ info }: SegmentRequest): boolean {
     const { audioTrack, policy } = this.loader;
     const { nextFragment, representation } = audioTrack;
@@ -100,14 +109,17 @@ export class MissingSegments {
     return policy.isLiveStream && (isFailing || sequenceNumber === this.lostNumber);
   }
 
-  /** Whether the servers don't have a segment that was made. While enough is buffered, it may still turn up. */
+  /**
+   * Whether a segment that was made must be given up, because the servers don't have it. False while enough is
+   * buffered: the segment may still turn up.
+   */
   isLost({ info, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [fragment] = info.fragments;
     const { sequenceNumber, stream } = fragment;
     const isMade = sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
     if (!this.loader.policy.isLiveStream || !isMade) return false;
     if (NOT_THERE.includes(responseStatus)) return secondsLeft < LOW_BUFFER_SECONDS;
-    // Playback doesn't stand still for the end of a broadcast that is over.
+    // The very last segment of a broadcast isn't worth a stall, so it is given up after any failure.
     return secondsLeft < EMPTY_BUFFER_SECONDS && getRepresentation(fragment).isEndOfStream(fragment);
   }
 
@@ -120,7 +132,8 @@ export class MissingSegments {
     if (lostCount > MAX_LOST) {
       lostCounts.clear();
       track.dropRequest(request);
-      // There may be a hole at the live head, too. Then the player seeks once more, to where both tracks begin.
+      // A segment may be missing at the live head, too. In that case the player seeks a second time, to where both
+      // tracks begin.
       loader.syncSeekPending ||= loader.manifest.isManifestless && loader.policy.manifestlessSynchronized;
       loader.publish('seekplayerrequired', Number.POSITIVE_INFINITY);
     } else {

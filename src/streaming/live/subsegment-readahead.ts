@@ -16,30 +16,30 @@ interface TrackedSegment {
   readonly fragment: FragmentInfo;
 }
 
-/** Whether the player seeks into the newest segment, and if not, why. The letters appear in reports. */
+/** Whether the player seeks into the newest segment, and if not, why. The letters appear only in reports. */
 type Verdict = 's' | 'n' | 'y' | 't' | 'ns';
 
 const getClockSeconds = () => nowMs() / 1000;
 const toMsText = (seconds: number) => Math.round(seconds * 1000).toString();
 
 /**
- * Lets a live stream play within its newest segment while that is still being made: seeks to the wanted distance from
- * the live edge or, if the segment is slow, to what has arrived.
+ * Lets a live stream play within its newest segment while that is still being made. Chooses where to seek: to the
+ * wanted distance from the live head or, if the segment arrives slowly, to what has arrived.
  */
 export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, value: string, once: boolean] }> {
   allowableDriftSeconds = Number.NaN;
   /**
-   * How long the server may wait for a fragment before it answers a request for the live head. NaN leaves that to the
-   * server.
+   * Sent with requests for the newest live segment: for how long the server may gather data before it answers. NaN
+   * leaves that to the server.
    */
   mffaMs = Number.NaN;
-  // Clock times in seconds; NaN while no segment is tracked.
+  // The next two are times of the clock, in seconds; NaN while no segment is being followed.
   trackingStart = Number.NaN;
   lastCheckTime = Number.NaN;
   timedOut = false;
   private tracked: TrackedSegment | null = null;
   private lastBufferedEnd = Number.NaN;
-  /** Media time to seek to. */
+  /** Media time to which the player should seek; NaN while none is chosen. */
   private target = Number.NaN;
 
   constructor(
@@ -51,7 +51,7 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
     super();
   }
 
-  /** Sets how long the server may gather data before it answers: the faster the network, the longer. */
+  /** Sets for how long the server may gather data before it answers: the faster the network, the longer. */
   setSubsegmentRepresentation({ info, index }: Representation): void {
     if (!this.policy.subsegmentMffa) return;
     const { subsegmentTargetBufferHealth, subsegmentTimeoutSeconds } = this.policy;
@@ -81,7 +81,8 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
   }
 
   /**
-   * Returns the time to seek to, or NaN to stay. `bufferedEnd` is the end of the buffered video, NaN if there is none.
+   * Returns the time to seek to, or NaN if the player shouldn't seek now. `bufferedEnd` is the end of the buffered
+   * video, NaN if there is none.
    */
   checkSubsegmentProgress(bufferedEnd: number): number {
     const { tracked } = this;
@@ -114,7 +115,10 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
     return speed < this.policy.subsegmentMinLoadSpeed;
   }
 
-  /** The media time at the wanted distance from the live edge. If the segment is slow, not beyond what has arrived. */
+  /**
+   * The media time at the wanted distance from the live head. If the segment arrives slowly, that time is at most the
+   * end of what has arrived.
+   */
   private chooseTarget(
     { metadata, fragment }: TrackedSegment,
     now: number,

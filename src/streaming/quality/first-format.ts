@@ -4,24 +4,25 @@ import { type QualityName, qualityHeights } from '../../media/quality-names';
 // that the player goes on with the picture that already shows.
 
 /**
- * The members on which the choice depends. Formats of the player have them, and so do those that the page has only read
- * about.
+ * The properties on which the choice depends. The player's formats have them, and so do the simpler ones that are used
+ * before the player has loaded.
  */
 interface PictureFormat {
   readonly video: { readonly height: number; readonly qualityHeight: number } | null;
 }
-/** Formats by codec family. */
+/** The formats of each codec family. The key is the family's letter, as in `MediaFormat.codecFamily`. */
 type FormatGroups = ReadonlyMap<string, readonly PictureFormat[]>;
 
-/** Oversized formats that only spherical and live videos need. */
+/** Ids (itags) of oversized formats, which only spherical and live videos need. */
 const OVERSIZED_ITAGS = ['304', '266'];
-/** If another family's pictures are taller by more than this factor, a family is moved back. */
+/** A codec family is moved back in the order if the pictures of another family are taller by more than this factor. */
 const SMALL_FACTOR = 1.5;
 
 export const isOversized = (itag: string | number) => OVERSIZED_ITAGS.includes(String(itag));
 
 /**
- * Moves families back whose pictures are much smaller than those of another. If H.264 comes first, nothing is moved.
+ * Moves codec families to the end of the list if their pictures are much smaller than those of another family. If H.264
+ * comes first, nothing is moved.
  */
 export function rankBySize(families: string[], groups: FormatGroups): string[] {
   if (families[0] === 'h') return families;
@@ -32,7 +33,8 @@ export function rankBySize(families: string[], groups: FormatGroups): string[] {
 }
 
 /**
- * The first family with the preset quality. If none has it, the one with the closest quality, preferably a lower one.
+ * Returns the first codec family that has the preset quality. If none has it, returns the one with the closest quality,
+ * preferably a lower one.
  */
 export function findClosestFamily(families: readonly string[], groups: FormatGroups, preset: QualityName): string {
   const wanted = qualityHeights[preset];
@@ -45,7 +47,10 @@ export function findClosestFamily(families: readonly string[], groups: FormatGro
   return families[distances.indexOf(Math.min(...distances))];
 }
 
-/** The best format up to this height, or else the lowest one; 0 sets no limit. `formats` must be sorted, best first. */
+/**
+ * Returns the best format up to this height, or the lowest format if all are higher. 0 sets no limit. `formats` must be
+ * sorted, best first.
+ */
 export function findNearestFormat<Format extends PictureFormat>(formats: readonly Format[], maxHeight: number): Format {
   return formats.find(({ video }) => !maxHeight || video!.qualityHeight <= maxHeight) ?? formats[formats.length - 1];
 }

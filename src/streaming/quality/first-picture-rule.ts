@@ -3,8 +3,9 @@ import type { LoaderContext } from '../loader-context';
 import type { SegmentRestart } from './segment-restart';
 
 /**
- * Until the first picture shows, also after a seek: if the network is too slow for the requested format, switches to a
- * lower one while the answer still arrives. The first format would come late, and then stall.
+ * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
+ * format, switches to a lower one while the answer still arrives: the requested picture would come late, and then
+ * stall.
  */
 export class FirstPictureRule {
   constructor(
@@ -23,7 +24,7 @@ export class FirstPictureRule {
     this.restart.beginAnew();
   }
 
-  /** Undefined while the network may be fast enough for what is being fetched. */
+  /** Returns the lower format to which to switch. Undefined if the network may be fast enough for the requested one. */
   private findLowerFormat(): MediaFormat | undefined {
     const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const fetched = videoTrack.requests[0].info.fragments[0].stream.info;

@@ -14,7 +14,7 @@ import { FormatSelector } from './format-selector';
 const heights = [144, 240, 360, 480, 720, 1080, 1440];
 const audio = new MediaFormat('250', 'audio/webm; codecs="opus"', { audio: new AudioInfo(48_000, 2), byteRate: 16 });
 
-/** Makes video formats "0", "1", ... with these rates in KB/s, lowest first. */
+/** Makes a selector with the video formats "0", "1", ... They have these rates in KB/s, lowest first. */
 function makeSelector(rates: number[], usableRate: number) {
   const videos = rates.map((byteRate, i) => {
     const video = new VideoInfo(Math.round((heights[i] * 16) / 9), heights[i]);

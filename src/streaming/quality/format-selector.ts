@@ -22,15 +22,15 @@ import { findNearestFormat } from './first-format';
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
 const MAX_RESTARTS = 4;
-/** Simple formats that every device and server can handle. */
+/** Ids (itags) of simple formats that every device and server can handle. */
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
 /**
- * Scripts may arrive more slowly than media. So a network counts as too slow only if even this many times their rate
- * isn't enough.
+ * Before the first media, only the player's scripts show the speed of the network, and they may arrive more slowly than
+ * media. So a format counts as too much only if even this many times their rate isn't enough.
  */
 const CERTAIN_FACTOR = 2;
-/** Spare bandwidth that a format needs if nothing is buffered, as a factor. */
+/** If nothing is buffered, the network must be faster by this factor than a format needs. */
 const FRESH_START_FACTOR = 1.2;
 
 export interface FormatChoice {
@@ -42,7 +42,7 @@ export interface FormatChoice {
 /** Chooses which audio and video formats the tracks fetch next. */
 export class FormatSelector {
   constraint: QualityConstraint = unconstrainedQualityConstraint;
-  /** Video formats to choose from, lowest byte rate first. */
+  /** The video formats to choose from, lowest byte rate first. */
   ladder: MediaFormat[] = [];
   ladderIndex = 0;
   /** The formats that the tracks fetch next. */
@@ -59,11 +59,14 @@ export class FormatSelector {
   switchChosen = false;
   /** Whether a better format has become available than the one being fetched. */
   upgradePending = false;
-  /** In milliseconds. -1 allows the next evaluation to switch at once. */
+  /** When the format was last switched, in milliseconds. -1 allows a switch at once. */
   private lastSwitchTime = -1;
   /** When the format that failed last may be used again, in milliseconds. */
   private restEnd = Number.POSITIVE_INFINITY;
-  /** Number of the segment from which on byte rates are looked up; -1 while the target has no segments. */
+  /**
+   * Number of the segment that is fetched next. The byte rates of formats are computed from there on. -1 while the
+   * video's segments aren't known.
+   */
   private rateWindowStart = 0;
   private readonly rateCache = new Map<string, number>();
 
@@ -74,7 +77,7 @@ export class FormatSelector {
     private readonly formatSet: FormatSet,
   ) {}
 
-  /** Returns a choice if the constraint switches the format at once. */
+  /** Sets the limits of the quality. Returns the new formats if that switches them at once, else null. */
   setQualityConstraint(constraint: QualityConstraint, trigger: QualityReason): FormatChoice | null {
     if (qualityConstraintsEqual(constraint, this.constraint)) return null;
     let reason = this.policy.reasonReportingMigration ? constraint.reason : trigger;
@@ -128,7 +131,7 @@ export class FormatSelector {
     const all = this.formatSet.videoInfos;
     const allowed = all.filter((format) => allowsFormat(constraint, format));
     if (!allowed.length) allowed.push(findNearestFormat(all, constraint.maxHeight));
-    // If all allowed formats have failed, they are tried again. Others are never used instead.
+    // If all allowed formats have failed, they are tried again. Formats that aren't allowed are never used instead.
     const usable = isLocked(constraint) ? [] : this.dropFailingFormats(allowed);
     this.ladder = this.thinLadder(usable.length ? usable : allowed);
     this.policy.raiseLimitsForFormat(this.ladder[this.ladder.length - 1]);
@@ -150,8 +153,8 @@ export class FormatSelector {
   }
 
   /**
-   * Sorts the formats by byte rate. Drops those that cost more than a neighbour without being larger, or hardly differ
-   * from it.
+   * Sorts the formats by byte rate. Drops a format if a cheaper one has a larger picture, or if the next better one
+   * needs hardly more bandwidth.
    */
   private thinLadder(formats: MediaFormat[]): MediaFormat[] {
     const ladder = formats.slice().sort((a, b) => this.getFormatByteRate(a) - this.getFormatByteRate(b));
@@ -167,8 +170,8 @@ export class FormatSelector {
   }
 
   /**
-   * The byte rate that the format needs in the coming seconds. If that is unknown, its average rate, or else the
-   * declared one.
+   * The byte rate that the format needs in the coming seconds. If that is unknown, returns its average rate or, without
+   * one, the declared rate.
    */
   getFormatByteRate(format: MediaFormat): number {
     const cached = this.rateCache.get(format.id);
@@ -185,7 +188,10 @@ export class FormatSelector {
     return index.getPeakByteRate(this.rateWindowStart, PEAK_WINDOW_SECONDS);
   }
 
-  /** Chooses the format with this id, or else that of the default audio track, or else the best one. */
+  /**
+   * Chooses the audio format with this id. Without an id, chooses the default audio track, or the best format if no
+   * track is marked as the default.
+   */
   selectAudioTrack(formatId?: string | null): void {
     const formats = this.formatSet.audioInfos;
     const chosen = formatId ? this.manifest.streams[formatId] : undefined;
@@ -196,7 +202,7 @@ export class FormatSelector {
 
   /** Chooses the best audio, or the second best if the best would cost the picture its quality. */
   chooseAudioFormat(): void {
-    // The formats of a named track differ in language, not in quality.
+    // If audio tracks have names, their formats differ in language, not in quality: the chosen one stays.
     if (!this.targetAudio || this.targetAudio.info.languageInfo) return;
     const [best, second] = this.formatSet.audioInfos;
     this.targetAudio = this.getRepresentation(second && this.isAudioTooDear(best) ? second : best);
@@ -204,14 +210,18 @@ export class FormatSelector {
 
   private isAudioTooDear(audio: MediaFormat): boolean {
     if (isLocked(this.constraint)) return this.constraint.maxHeight < 240;
-    // The page has already begun to fetch the best audio. Another format would have to start from the beginning.
+    // The page has already begun to fetch the best audio, so that stays: another format would have to start from the
+    // beginning.
     if (hasEarlyPicture()) return false;
     const video = this.ladder.find((format) => format.video!.quality !== 'tiny') ?? this.ladder[this.ladder.length - 1];
     const needed = this.getFormatByteRate(audio) + this.getFormatByteRate(video);
     return needed > this.requestSizer.getByteRatePerMediaSecond() / this.policy.upSwitchFactor;
   }
 
-  /** Moves along the ladder: down as soon as the bandwidth is short, up only if there is bandwidth to spare. */
+  /**
+   * Chooses the next video format: a lower one as soon as the bandwidth is short, a better one only if there is
+   * bandwidth to spare.
+   */
   chooseVideoFormat(): void {
     const { ladder, policy } = this;
     const last = ladder.length - 1;
@@ -221,7 +231,8 @@ export class FormatSelector {
     }
     const byteRate = this.requestSizer.getByteRatePerMediaSecond();
     const audioRate = this.getAudioByteRate();
-    // The latest rate counts, too: what slowed the network some seconds ago may be over, such as the page's scripts.
+    // The rate of the last two seconds counts, too. `byteRate` changes more slowly, and what slowed the network may be
+    // over, such as the page's scripts.
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
     // A steady network is likely to keep its rate, so no spare bandwidth is needed.
@@ -241,7 +252,10 @@ export class FormatSelector {
     return needed * this.policy.downSwitchFactor <= byteRate;
   }
 
-  /** The best lower format for a network of this speed, or else the lowest one. Undefined if there is no lower one. */
+  /**
+   * Returns the best lower format for a network of this speed, or the lowest format if the network is too slow for all.
+   * Undefined if `format` is the lowest.
+   */
   findFormatBelow(format: MediaFormat, byteRate: number): MediaFormat | undefined {
     const limit = byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
     const lower = this.ladder.filter((other) => other.byteRate < format.byteRate).reverse();
@@ -249,8 +263,8 @@ export class FormatSelector {
   }
 
   /**
-   * Call after a seek. Nothing is buffered then, so a format that the network only just carries would come late and
-   * stall. Chooses a lower one instead.
+   * Call after a seek. Nothing is buffered then, so a format for which the network is only just fast enough would come
+   * late and stall. Chooses a lower one instead.
    */
   beginAnew(): void {
     if (!this.targetVideo || !this.isLowered()) return;
@@ -270,8 +284,8 @@ export class FormatSelector {
   }
 
   /**
-   * The better formats that a network of this speed carries, lowest first. Without a reserve, they need more spare
-   * bandwidth.
+   * Returns all formats better than the chosen one for which a network of this speed is fast enough, lowest first.
+   * Without a reserve of buffered media, they need more spare bandwidth.
    */
   getFormatsAbove(byteRate: number, hasReserve: boolean): MediaFormat[] {
     const { upSwitchFactor, downSwitchFactor } = this.policy;
@@ -279,7 +293,7 @@ export class FormatSelector {
     return this.ladder.slice(this.ladderIndex + 1).filter((format) => this.getFormatByteRate(format) <= limit);
   }
 
-  /** Chooses a format, and keeps it for some seconds, like any other switch. */
+  /** Switches to this format, and keeps it for some seconds, as after any other switch. */
   switchTo(format: MediaFormat): void {
     this.setLadderIndex(this.ladder.indexOf(format));
     this.noteSwitchChosen();
@@ -301,15 +315,16 @@ export class FormatSelector {
   }
 
   /**
-   * If the network is surely too slow for the format, returns a lower one, which brings the first picture sooner. If in
-   * doubt, keeps the format: the first media will show the speed.
+   * Takes the index of a format in `ladder`. If the network is surely too slow for that format, returns the index of a
+   * lower one, which brings the first picture sooner. If in doubt, returns the same index: the first media will show
+   * the speed.
    */
   private findCarriedIndex(index: number): number {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
     const format = this.ladder[index];
     const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format);
-    // If the page's early picture is still there, the network carries its format.
+    // If the page has begun to load a picture before the player, the player goes on with that format.
     if (isInDoubt || this.manifest.isLive || isLocked(this.constraint) || hasEarlyPicture()) return index;
     const lower = this.findFormatBelow(format, byteRate);
     if (!lower) return index;
@@ -317,7 +332,7 @@ export class FormatSelector {
     return this.ladder.indexOf(lower);
   }
 
-  /** Index of the preset quality, or of the best one below it; -1 without a preset. */
+  /** Index in `ladder` of the preset quality, or of the best one below it; -1 if no quality is preset. */
   private getPresetIndex(): number {
     const preset = getPresetQuality();
     const height = isQualityName(preset) && qualityHeights[preset];
@@ -363,7 +378,7 @@ export class FormatSelector {
   }
 
   /**
-   * Whether the last switch was only seconds ago. The choice stays then, so that playback doesn't flicker between
+   * Whether the last switch was only seconds ago. If so, the format stays, so that playback doesn't flicker between
    * formats.
    */
   private isHoldingChoice(): boolean {
@@ -418,7 +433,7 @@ export class FormatSelector {
     return nowMs() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
   }
 
-  /** Lower formats that a busy server may send instead. None if the viewer has chosen a quality. */
+  /** Ids (itags) of lower formats that a busy server may send instead. None if the viewer has chosen a quality. */
   getAlternativeItags(): string[] {
     const { ladder, ladderIndex } = this;
     if (/[sm]/.test(this.constraint.reason) || !this.manifest.allVideoHeaderRangesAdjacent()) return [];
@@ -431,7 +446,7 @@ export class FormatSelector {
     return offered.map(getItag);
   }
 
-  /** Finds the stream that the server says it has sent. An unknown itag is logged, and returns null. */
+  /** Finds the stream whose format id (itag) the server has sent. If the id is unknown, logs that and returns null. */
   findRepresentationByItag(itag: string): Representation | null {
     for (const representation of this.manifest.getStreamList()) {
       if (getItag(representation.info) === itag) return representation;

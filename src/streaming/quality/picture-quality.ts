@@ -8,7 +8,10 @@ import { PictureReplacement } from './picture-replacement';
 import { PlayingPictureRule } from './playing-picture-rule';
 import { SegmentRestart } from './segment-restart';
 
-/** Adapts the picture to the current speed of the network: by one rule until it shows, by another while it plays. */
+/**
+ * Adapts the video format to the current speed of the network: by one rule until the first picture shows, by another
+ * while the video plays.
+ */
 export class PictureQuality {
   private readonly firstPicture: FirstPictureRule;
   private readonly playingPicture: PlayingPictureRule;
@@ -36,7 +39,10 @@ export class PictureQuality {
     return !paused && !manifest.isLive && !isLocked(formatSelector.constraint);
   }
 
-  /** Call in every pass, before the formats are chosen. */
+  /**
+   * Switches the video format if the speed of the network has changed. Call in every pass of the loader, before it
+   * chooses the formats.
+   */
   followNetwork(): void {
     const { awaitsPicture, formatSelector, audioTrack } = this.loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
@@ -48,7 +54,10 @@ export class PictureQuality {
     if (this.isWatching()) this.playingPicture.stepDown();
   }
 
-  /** Call in every pass, after the formats were chosen. */
+  /**
+   * Replaces buffered video of lower quality if there is time for that. Call in every pass of the loader, after it has
+   * chosen the formats.
+   */
   replaceLowerPicture(): void {
     const { awaitsPicture, seeking } = this.loader;
     if (this.isFree() && !awaitsPicture && !seeking) this.replacement.update();

@@ -11,7 +11,10 @@ import { PictureReplacement } from './picture-replacement';
 
 const data = new Uint8Array(1000);
 
-/** 20 seconds are buffered, in segments of 5. The first `goodSegments` of them have the chosen format. */
+/**
+ * Makes a video track with 20 buffered seconds, in segments of 5. The first `goodSegments` of them have the chosen
+ * format, the others a lower one.
+ */
 function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
   const policy = new LoaderPolicy();
   const [chosen, lower] = [makeFileStream(), makeFileStream()];

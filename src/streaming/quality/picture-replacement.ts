@@ -5,15 +5,19 @@ import type { LoaderContext } from '../loader-context';
 import { RequestState } from '../requests/segment-request';
 
 /**
- * Browsers have already decoded this many seconds ahead. If that media is replaced, they still show the old picture.
+ * Browsers have already decoded this many seconds ahead of playback. If that media is replaced, they still show the old
+ * picture.
  */
 const DECODED_AHEAD_SECONDS = 1;
-/** Less than a frame. Media may end this much before or after the time in its index. */
+/** In seconds, less than a frame. Media may end this much before or after the time in its index. */
 const TIME_TOLERANCE = 0.02;
-/** A request that has received less than this, or than `CHEAP_SECONDS` of data, may be dropped for a better picture. */
+/**
+ * A running request may be dropped for a better picture if it has received less than this, or less than arrives in
+ * `CHEAP_SECONDS`.
+ */
 const CHEAP_BYTES = 200_000;
 const CHEAP_SECONDS = 0.5;
-/** Only a request that would repeat more buffered media than this is moved. */
+/** If the next request would fetch more buffered media again than this many seconds, it begins later instead. */
 const OVERLAP_SECONDS = 1;
 
 /**
@@ -23,7 +27,10 @@ const OVERLAP_SECONDS = 1;
 export class PictureReplacement {
   constructor(private readonly loader: LoaderContext) {}
 
-  /** Makes the video track continue with the first segment that needs the chosen format. */
+  /**
+   * If buffered video has a lower quality than the chosen format, makes the next request begin with the first such
+   * segment.
+   */
   update(): void {
     const { videoTrack: track, policy } = this.loader;
     const { representation } = track;
@@ -49,13 +56,13 @@ export class PictureReplacement {
     if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
   }
 
-  /** Whether playback will reach a segment before its replacement has arrived. */
+  /** Whether playback will reach a segment before the better one that replaces it has arrived. */
   private isTooLate(bufferedEnd: MediaTime): boolean {
     const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
     const { requests, processor } = videoTrack;
     const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
-    // The buffered media is this segment itself, appended while it arrives.
+    // The buffered media is this segment itself, appended while it arrives: nothing is replaced.
     if (videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE) === segment.stream.info)
       return false;
     if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
@@ -79,18 +86,21 @@ export class PictureReplacement {
     return isCarried ? this.findStart(info) : Number.POSITIVE_INFINITY;
   }
 
-  /** The current rate. With an older one, segments would be begun and then given up as too late, again and again. */
+  /**
+   * The current byte rate of the network. With an older one, segments would be begun and then given up as too late,
+   * again and again.
+   */
   private getByteRate(): number {
     const { bandwidthEstimator } = this.loader;
     const { arrivals } = bandwidthEstimator;
-    // If answers arrive too quickly to be measured meanwhile, the estimate counts.
+    // Answers that arrive very quickly can't be measured on their own. In that case, the long-term estimate counts.
     return Math.max(arrivals.getByteRate(), arrivals.getLatestByteRate()) || bandwidthEstimator.getPredictedByteRate();
   }
 
   /** Start of the first segment that `format` can still replace in time; Infinity if there is none. */
   findStart(format: MediaFormat): MediaTime {
     const { videoTrack, currentTime, bandwidthEstimator, formatSelector } = this.loader;
-    // Mostly, all formats have their segments at the same times, so the index of another one will do.
+    // Usually all formats have their segments at the same times, so the index of another format will do.
     const { representation } = videoTrack;
     const { index } = representation.isInitialized() ? representation : formatSelector.currentVideo!;
     const bufferedEnd = this.getBufferedEnd();
@@ -105,13 +115,15 @@ export class PictureReplacement {
     return Number.POSITIVE_INFINITY;
   }
 
-  /** NaN if nothing is buffered at the current time. */
+  /**
+   * The time up to which the buffered video can be played from here; NaN if nothing is buffered at the current time.
+   */
   private getBufferedEnd(): MediaTime {
     const { videoTrack, currentTime } = this.loader;
     return videoTrack.buffered.getPlayableEnd(currentTime);
   }
 
-  /** Byte rate of the media that is queued for this time, or else of what is buffered there. */
+  /** Byte rate of the media that is queued for this time. If there is none, that of the buffered media. */
   private getByteRateAt(time: MediaTime): number {
     const { processor, appendedFormats } = this.loader.videoTrack;
     const queued = processor
@@ -139,7 +151,9 @@ export class PictureReplacement {
     );
   }
 
-  /** Drops queued media from `time` on that is of lower quality or incomplete: it would be in the way. */
+  /**
+   * Drops queued media from `time` on that is of lower quality or incomplete, so that better media can take its place.
+   */
   private clearWay(time: MediaTime): void {
     const { processor, representation } = this.loader.videoTrack;
     const { output } = processor;

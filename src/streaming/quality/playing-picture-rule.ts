@@ -10,8 +10,8 @@ const RESERVE_SECONDS = 1.5;
 const AMPLE_SECONDS = 5;
 
 /**
- * Adapts the format while the video plays: down as late as a lower one still arrives in time, up as soon as the network
- * carries more.
+ * Adapts the format while the video plays. Switches to a lower one as late as possible, when it can still arrive in
+ * time, and to a better one as soon as the network is fast enough.
  */
 export class PlayingPictureRule {
   constructor(
@@ -26,8 +26,8 @@ export class PlayingPictureRule {
     const format = this.findLowerFormat();
     if (!format) return;
     const { formatSelector, bandwidthEstimator } = this.loader;
-    // Even if finishing the running request is quicker than a restart, the next request uses the lower format.
     const isQuicker = this.restart.isQuicker(format);
+    // The next request uses the lower format, even if the running one isn't restarted.
     if (format !== formatSelector.targetVideo!.info) {
       formatSelector.switchTo(format);
       bandwidthEstimator.restartAt(bandwidthEstimator.arrivals.getLeastByteRate());
@@ -35,7 +35,9 @@ export class PlayingPictureRule {
     if (isQuicker) this.restart.beginAnew();
   }
 
-  /** Undefined while the network may be fast enough, or while enough is buffered. */
+  /**
+   * Returns the lower format to which to switch. Undefined if the network may be fast enough, or if enough is buffered.
+   */
   private findLowerFormat(): MediaFormat | undefined {
     const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const [{ stream, duration }] = videoTrack.requests[0].info.fragments;
@@ -61,7 +63,7 @@ export class PlayingPictureRule {
     const hasReserve = bandwidthEstimator.arrivals.isSteady() || this.gate.getSecondsLeft() > AMPLE_SECONDS;
     const candidates = formatSelector.getFormatsAbove(byteRate / requestSizer.playbackRate, hasReserve);
     if (!candidates.length) return;
-    // A format that was just chosen, but not requested yet, must not be delayed by a better one.
+    // If a better format was just chosen, but not requested yet, an even better one must not delay it.
     const { targetVideo, currentVideo } = formatSelector;
     let soonest =
       targetVideo === currentVideo ? Number.POSITIVE_INFINITY : this.replacement.findStart(targetVideo!.info);

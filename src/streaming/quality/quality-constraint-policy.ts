@@ -35,7 +35,8 @@ interface Size {
 }
 
 /**
- * Player sizes in the layouts of the watch page. With the exact size, the quality would change with every small resize.
+ * Sizes of the player in the layouts of the watch page. They replace the exact size, with which the quality would
+ * change at every small resize.
  */
 export const defaultPlayerSizes: readonly [query: string, size: Size][] = [
   ['(max-width: 656px)', { width: 426, height: 240 }],
@@ -60,7 +61,7 @@ interface ConstrainedPlayer {
 
 /** Decides which qualities a playback may use, from all settings and limits that apply. */
 export class QualityConstraintPolicy {
-  /** Reset to 0 by the player whenever the video format changes. */
+  /** How often playback has stalled lately. The player resets this to 0 whenever the video format changes. */
   stallCount = 0;
   private lastStallTime = 0;
 
@@ -71,7 +72,8 @@ export class QualityConstraintPolicy {
 
   /**
    * The constraint that the player applies. The order matters: a forced constraint replaces earlier ones, and ignores
-   * later ones that aren't forced.
+   * later ones that aren't forced. But a forced constraint without limits lifts all earlier ones, and later ones apply
+   * again.
    */
   computePlayerQualityConstraint(player: ConstrainedPlayer): QualityConstraint {
     console.log('The resolution may be being calculated');
@@ -87,7 +89,7 @@ export class QualityConstraintPolicy {
     return constraint;
   }
 
-  /** The newer rules, which the player uses under an experiment. */
+  /** The constraint that the player applies under an experiment, by newer rules. */
   computeOptimalQualityConstraint(videoData: StreamingVideoData, inBackground: boolean): QualityConstraint {
     let constraint = createQualityConstraint('auto', getPreferredQuality(), false, 's');
     if (isAutoQualityConstraint(constraint) || this.breaksStickyQuality(videoData)) {
@@ -131,7 +133,7 @@ export class QualityConstraintPolicy {
   }
 
   getRequestedQualityConstraint(videoData: StreamingVideoData): QualityConstraint {
-    // The developers of the app read these decisions in the page's console.
+    // Logged because the developers of the app read these decisions in the page's console.
     console.log('Tna called');
     const { userQualityConstraint, acceleratedQualityCap } = videoData;
     const constraint = intersectQualityConstraints(userQualityConstraint, acceleratedQualityCap);
@@ -170,10 +172,10 @@ export class QualityConstraintPolicy {
     return this.getSizeFitConstraint(size, formatSet?.videoInfos ?? []);
   }
 
-  /** The best format that hardly has to shrink to fit the area. */
+  /** Limits the quality to the best format that hardly has to shrink to fit into `size`. */
   getSizeFitConstraint(size: Size | null, formats: readonly MediaFormat[]): QualityConstraint {
     if (!formats.length) return unconstrainedQualityConstraint;
-    // Only a part of a spherical picture shows at a time, so the whole may be larger.
+    // Only a part of a spherical picture shows at a time, so the whole picture may be larger than the player.
     const factor = isSphericalVideo(formats[0].video!) && !isDravonDevice() ? 0.45 : 0.85;
     const fits = ({ video }: MediaFormat) =>
       !size || (video!.width * factor < size.width && video!.height * factor < size.height);
@@ -234,7 +236,7 @@ export class QualityConstraintPolicy {
     return caps.length ? Math.min(...caps) : 0;
   }
 
-  /** Returns 0 if there is no such cap. */
+  /** The height to which an experiment limits the quality by default; 0 if there is no such limit. */
   private getDefaultQualityCap({ formatSet, ctrlValue }: StreamingVideoData): number {
     const { experiments, schedule } = this.config;
     const cap = experiments.getNumber('html5_default_quality_cap');
@@ -270,7 +272,10 @@ export class QualityConstraintPolicy {
     );
   }
 
-  /** Returns true if the stalls have just led to a new cap. The player then applies it with the reason "b". */
+  /**
+   * Call when playback stalls. Returns true if that has just led to a new limit of the quality, in
+   * `config.qualityConstraint`. The player then applies it with the reason "b".
+   */
   recordPlaybackStall(format: MediaFormat): boolean {
     const now = nowMs();
     if (now - this.lastStallTime > STALL_MEMORY_MS) this.stallCount = 0;

@@ -3,7 +3,7 @@ import { getRepresentation } from '../../media/representations/representation';
 import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 
-/** Cancels the picture that is arriving, and fetches its segment again in the chosen format. */
+/** Cancels the request for the video segment that is arriving, and fetches that segment again in the chosen format. */
 export class SegmentRestart {
   constructor(
     private readonly loader: LoaderContext,
@@ -11,8 +11,8 @@ export class SegmentRestart {
   ) {}
 
   /**
-   * Whether the whole segment in this format is smaller than the rest of the one that is arriving. Until the first
-   * picture shows, a segment that was appended in part isn't restarted.
+   * Whether the whole segment in this format has fewer bytes than the missing rest of the one that is arriving. Until
+   * the first picture shows, false if a part of that segment was appended already.
    */
   isQuicker({ byteRate }: MediaFormat): boolean {
     const { awaitsPicture, videoTrack } = this.loader;

@@ -65,7 +65,10 @@ describe('lists as services send them', () => {
   });
 
   const files = { init: '0-99', index: '100-199', url: 'https://r1.zuviovideo.com/videoplayback' };
-  /** `text` is "itag height codec". A frame rate above 30 follows the height: "299 1080/60 avc1.64002a". */
+  /**
+   * Makes an entry of a format list from "itag height codec". A frame rate above 30 follows the height: "299 1080/60
+   * avc1.64002a".
+   */
   const makeEntry = (text: string) => {
     const [itag, picture, codec] = text.split(' ');
     const [height, fps = '30'] = picture.split('/');

@@ -25,7 +25,7 @@ const AUDIO_FAMILIES_SURROUND_FIRST = ['m', ...AUDIO_FAMILIES];
 
 const MAX_STANDARD_FPS = 32;
 
-/** Formats by codec family. */
+/** The formats of each codec family. The key is the family's letter, as in `MediaFormat.codecFamily`. */
 type FormatGroups = Map<string, MediaFormat[]>;
 
 export interface FormatPreferences {
@@ -65,13 +65,14 @@ function makeFormatSet(video: MediaFormat[], audio: MediaFormat[], fallback: For
   return new FormatSet(video, audio, fallback);
 }
 
-/** The playable formats of each family. */
+/** Returns the playable formats of each codec family. */
 function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: StreamManifest): FormatGroups {
   const allowsOversized = manifest.isLive || isSpherical(manifest);
   const groups: FormatGroups = new Map();
   manifest.getStreamList().forEach(({ info }) => {
     if (!allowsOversized && isOversized(getItag(info))) return;
-    // The family comes from the itag. The type must confirm that the stream holds video or audio, as the family says.
+    // The codec family is derived from the format's id (itag). If the format's type says otherwise, the format is left
+    // out.
     const { codecFamily: family } = info;
     if (family !== PLACEHOLDER_FAMILY && !(VIDEO_FAMILIES.includes(family) ? info.video : info.audio)) return;
     if (!capabilities.isFormatSupported(info)) return;
@@ -83,7 +84,7 @@ function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: Strea
   return groups;
 }
 
-/** An experiment can disable VP9 for live streams in Edge. */
+/** Whether VP9 must not be used: an experiment can disable it for live streams in Edge. */
 function isVp9Refused({ experiments }: DecoderCapabilities, manifest: StreamManifest): boolean {
   return manifest.isLive && experiments.isEnabled('html5_vp9_live_blacklist_edge') && isEdge();
 }
@@ -114,8 +115,7 @@ function getAudioFamilies(
 }
 
 /**
- * For each quality above 480p, keeps only the high frame rates if the device plays them, and else only the standard
- * ones.
+ * Keeps either the high or the standard frame rates of each quality above 480p: the high ones if the device plays them.
  */
 export function filterHighFrameRateFormats(
   capabilities: DecoderCapabilities,
@@ -130,7 +130,7 @@ export function filterHighFrameRateFormats(
     const { width, height, quality } = format.video!;
     return hasHighFrameRate(format) || (width <= 854 && height <= 480) || !fastQualities.includes(quality);
   });
-  // A picture that stutters is better than none.
+  // If nothing is left, all formats stay: a picture that stutters is better than none.
   return kept.length ? kept : formats.slice();
 }
 

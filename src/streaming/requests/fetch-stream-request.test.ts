@@ -39,7 +39,7 @@ async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fa
 }
 
 test.each([
-  // The newest block is held back until the end is known.
+  // The newest block is held back until it is known whether another one follows.
   ['gathers small blocks', [9000, 9000, 100, 200], {}, [[], [], [18_000], [], [300]]],
   ['passes large blocks on', [20_000, 100, 30_000], {}, [[], [20_000], [], [100, 30_000]]],
   [

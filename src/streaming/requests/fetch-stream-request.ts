@@ -5,15 +5,15 @@ import type { MediaTransport, TransportCallbacks } from './media-transport';
 import { isStreamedMp4Response } from './streamed-responses';
 
 const MIN_BUFFER_BYTES = 16_384;
-/** Data for which playback is waiting is gathered for no longer than this. */
+/** Small blocks are gathered for at most this long if playback is waiting for their data. */
 const MAX_GATHER_MS = 100;
 const CANCEL_REASON = 'Cancelling';
 /** An empty MP4 box that browsers ignore. */
 const SKIP_BOX = [0, 0, 0, 8, 0x73, 0x6b, 0x69, 0x70];
 
 /**
- * Makes the body available while it arrives. Gathers small network blocks into larger ones, since every piece costs
- * time in the parser and the source buffer.
+ * A request whose answer can be read while it arrives. Gathers small network blocks into larger ones, since every piece
+ * costs time in the parser and the source buffer.
  */
 export class FetchStreamRequest implements MediaTransport {
   status = 0;
@@ -89,7 +89,7 @@ export class FetchStreamRequest implements MediaTransport {
       this.append(block);
       this.callbacks.onProgress(time, this.bytesReceived, highResolutionTime);
     } else {
-      // The newest block is held back, so that the last one can be marked as the last when it is cut.
+      // Each block is handed out only when the next one arrives. So the last block can be marked as the last.
       const latest = this.policy.progressIncludesLatest ? block.length : 0;
       this.callbacks.onProgress(time, this.bytesReceived + latest, highResolutionTime);
       this.append(block);
@@ -97,7 +97,7 @@ export class FetchStreamRequest implements MediaTransport {
     this.readNext();
   }
 
-  /** Whether data is passed on at once, as for a segment that is still being made. */
+  /** Whether each block is handed out at once. That is done for live segments that are still being made. */
   private isWithoutHoldback(): boolean {
     return this.policy.noMp4HoldbackChunk && this.isSegmentInTheMaking();
   }
@@ -161,8 +161,8 @@ export class FetchStreamRequest implements MediaTransport {
     this.finished = true;
     const isAllTaken = !this.blocks.length && !this.filled;
     if (this.isWithoutHoldback() && isAllTaken && !this.streamError && this.bytesReceived) {
-      // All data may have been taken already, but the last slice needs some bytes to end its segment: adds an empty
-      // box.
+      // All data may have been taken already, but the segment ends only with a piece that is marked as its last. So an
+      // empty box is added as that piece.
       this.copyToBuffer(new Uint8Array(SKIP_BOX));
       this.bytesReceived += SKIP_BOX.length;
     }
@@ -210,7 +210,7 @@ export class FetchStreamRequest implements MediaTransport {
   }
 
   private cancelReader(): void {
-    // If the body has already failed, cancelling it fails, too. That can be ignored.
+    // If the answer has already failed, cancelling it fails, too. That error can be ignored.
     this.reader?.cancel(CANCEL_REASON).catch(() => {});
     this.reader = null;
   }

@@ -12,7 +12,7 @@ const PROBE_BYTES = 4096;
 const FIRST_PROBE_DELAY_MS = 5000;
 const PROBE_DELAY_GROWTH = 1.6;
 
-/** Small requests that test whether the other host of a stream works better. */
+/** Sends small requests (probes) that test whether the other host of a stream works better. */
 export class HostProbes {
   constructor(
     private readonly loader: LoaderContext,
@@ -61,7 +61,7 @@ export class HostProbes {
     this.scheduler.keepUnqueued(this.scheduler.startSegmentRequest(probe));
   }
 
-  /** Undefined requests a whole segment, null sends no request. */
+  /** Which bytes a probe requests. Undefined means the whole segment, null that no probe is sent. */
   private getProbeRange({ range, urlText, fragments }: SegmentRequestInfo): ByteRange | undefined | null {
     if (range) return byteRangeFromLength(range.start, Math.min(PROBE_BYTES, range.length));
     if (this.loader.policy.probeLiveUsingRange) {
@@ -71,8 +71,8 @@ export class HostProbes {
   }
 
   /**
-   * If the other host has answered, cancels the request that is still waiting for the first one, to send it to the
-   * other.
+   * Call when the state of a probe has changed. If the other host has answered, cancels the request that is still
+   * waiting, so that it is sent to that host.
    */
   finishProbe(probe: SegmentRequest): void {
     if (probe.state < RequestState.Complete) return;

@@ -5,13 +5,13 @@ import type { MediaUrlFallback } from '../../media/media-url-fallback';
 export class HostStats {
   /** When the last request was sent, in milliseconds. */
   lastAttemptTime = 0;
-  // Counted since the last success:
+  // The next three fields count since the last success.
   attempts = 0;
   /** Timeouts and failed connections. */
   timeouts = 0;
   /** All other failures. */
   errors = 0;
-  /** Requests given up because a probe of the other host succeeded. Never reset. */
+  /** How many requests were given up because the other host had answered a probe. Never reset. */
   probeTimeouts = 0;
 
   recordSuccess(): void {
@@ -31,8 +31,8 @@ export class HostStatsMap {
 }
 
 /**
- * A request that has failed goes to the other host. Any other goes to the host with fewer failures since its last
- * success.
+ * Whether the next request goes to the stream's fallback host. A request that has failed goes to the other host. A new
+ * one goes to the host with fewer failures since its last success.
  */
 export function shouldUseFallbackHost(urlFallback: MediaUrlFallback, hostStats: HostStatsMap): boolean {
   if (urlFallback.failureCount > 0) return !urlFallback.hasFallbackFailed;

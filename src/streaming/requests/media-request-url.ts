@@ -38,7 +38,7 @@ export class MediaRequestUrl {
   }
 }
 
-/** Throws if the address isn't on a trusted host: such a request must never be sent. */
+/** Makes the address of a request. Throws if that isn't on a trusted host: such a request must never be sent. */
 export function buildFragmentRequestUrl(
   info: SegmentRequestInfo,
   hostStats: HostStatsMap,
@@ -64,7 +64,7 @@ export function makeRequestUrl(urlFallback: MediaUrlFallback, useFallback: boole
   return new MediaRequestUrl(useFallback ? urlFallback.getFallbackUrl() : urlFallback.primary);
 }
 
-/** After a redirect, later requests of the stream go straight to the new address. */
+/** Stores the address to which a request was redirected, so that later requests of the stream go straight there. */
 export function applyMediaRedirect(
   urlFallback: MediaUrlFallback,
   requestUrl: MediaRequestUrl,
@@ -76,7 +76,7 @@ export function applyMediaRedirect(
   }
 }
 
-/** The new address, without the parameters of the request that was redirected. */
+/** Returns the new address, without the parameters that belong only to the redirected request. */
 function makeRedirectTargetUrl(requestUrl: MediaRequestUrl, targetText: string): MediaUrl {
   const target = new MediaUrl(targetText);
   const requestId = target.get('req_id');

@@ -2,11 +2,11 @@ import type { EarlyMediaRequest } from '../../media/early-picture';
 
 /** The transfer of one request. The constructor sends it, and callbacks report its progress. */
 export interface MediaTransport {
-  /** 0 until a response arrives. */
+  /** The status code of the response; 0 until that arrives. */
   readonly status: number;
   hasHeaders(): boolean;
   getHeader(name: string): string | null;
-  /** 0 if the response doesn't say. */
+  /** The length that the response announces, in bytes; 0 if it doesn't. */
   getContentLength(): number;
   getBytesReceived(): number;
   isSuccess(): boolean;
@@ -26,7 +26,7 @@ export interface MediaTransport {
 export interface TransportCallbacks {
   /** `early` is set if the page had already sent the request. */
   onSent(early?: EarlyMediaRequest): void;
-  /** `time` is in milliseconds, but may be counted from another start than the clock's. */
+  /** `time` is in milliseconds, but not every browser counts them from 1970. */
   onProgress(time: number, bytesReceived: number, highResolutionTime?: number): void;
   onDone(): void;
   onHeaders(): void;

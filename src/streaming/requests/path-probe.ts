@@ -5,7 +5,7 @@ import { nowMs } from '../../base/page/page-clock';
 
 const TIMEOUT_MS = 10_000;
 
-/** A request that only measures the connection to a host. If it fails, playback goes on. */
+/** Sends a request that only measures the connection to a host. Playback goes on even if that request fails. */
 export class PathProbe {
   private sendTime = 0;
 

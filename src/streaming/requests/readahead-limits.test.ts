@@ -5,7 +5,7 @@ import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
 import { ReadaheadLimits } from './readahead-limits';
 
-/** How many seconds may be read ahead by the default policy, for media of 1000 bytes per second. */
+/** Returns how many seconds ahead of playback may be requested, for media of 1000 bytes per second. */
 function getReadahead(
   values: Partial<LoaderContext>,
   secondsAhead: number,

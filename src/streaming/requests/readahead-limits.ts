@@ -7,15 +7,21 @@ import type { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 
 const PAUSED_READAHEAD_SECONDS = 1;
-/** If a platform wants no more media for now, it still gets some when less than this is left to play. */
+/**
+ * Some browsers tell the page when to stop loading media. If less than this many seconds are buffered, media is loaded
+ * anyway.
+ */
 const RESERVE_SECONDS = 5;
-/** A slow network never limits the readahead to less than this. */
+/** On a fast network, less media needs to be buffered ahead, but never less than this many seconds. */
 const MIN_CAPPED_SECONDS = 15;
 
 /** Before an element shows a picture, it needs this many seconds of media, and `PICTURE_FRAMES` frames. */
 const PICTURE_SECONDS = 1;
 const PICTURE_FRAMES = 8;
-/** If the first picture takes longer than this, other media is fetched, too: a slow network must not be idle. */
+/**
+ * If the first picture takes longer than this, more media is requested than the picture needs: a slow network must not
+ * be idle.
+ */
 const PICTURE_PATIENCE_MS = 1000;
 
 /** Seconds of media that an element needs to show a picture. A slide show needs more: its frames are seconds apart. */
@@ -23,13 +29,13 @@ export function getPictureReadaheadSeconds({ video }: MediaFormat): number {
   return Math.max(PICTURE_SECONDS, PICTURE_FRAMES / (video?.fps || PICTURE_FRAMES));
 }
 
-/** How far ahead of playback the tracks of a loader read. */
+/** Computes how far ahead of playback a loader requests and appends media. */
 export class ReadaheadLimits {
   constructor(private readonly loader: LoaderContext) {}
 
   /**
-   * How many seconds ahead of playback the track may append or, with `withBudget`, fetch: fetched media may wait to be
-   * appended.
+   * How many seconds ahead of playback media may be appended. With `withBudget`, how many may be requested: that is
+   * more, since requested media can wait before it is appended.
    */
   getTrackReadaheadSeconds(track: StreamTrack, withBudget = false): number {
     const { paused, policy } = this.loader;
@@ -61,7 +67,7 @@ export class ReadaheadLimits {
     return this.isQualityLocked() ? (nextFragment?.stream ?? representation).info.byteRate : maxAppendedBitrate;
   }
 
-  /** Seconds that are added to the readahead for played media that is still buffered. */
+  /** How many more seconds may be buffered ahead because much played media is still in the buffer. */
   private getReadBehindBonus(track: StreamTrack): number {
     const { policy, mediaSource, currentTime } = this.loader;
     const buffer = this.loader.getSourceBuffer(track);
@@ -86,13 +92,14 @@ export class ReadaheadLimits {
     return Math.min(seconds, Math.max(cap, MIN_CAPPED_SECONDS));
   }
 
-  /** The media time up to which the track may fetch now. */
+  /** The media time up to which the track may request media now. */
   getRequestLimit(track: StreamTrack): number {
     const { policy, currentTime, lastSeekTime } = this.loader;
     if (this.isResting(track)) return currentTime;
     let seconds = this.getTrackReadaheadSeconds(track, true);
     if (!this.isPictureLate(track) && !this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
-      // A viewer who has just sought may soon seek again. So the readahead grows only while playback stays.
+      // Viewers who have just seeked may soon do so again. So little is loaded ahead at first, and more the longer
+      // playback goes on.
       const secondsSinceSeek = (nowMs() - lastSeekTime) / 1000;
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
       seconds = Math.min(seconds, ramp);
@@ -129,7 +136,7 @@ export class ReadaheadLimits {
     return limited;
   }
 
-  /** Infinity if no ad break is ahead. */
+  /** Start of the next ad break; Infinity if none is ahead. */
   getNextAdCueStart(): MediaTime {
     const { cueRangeManager: cues, currentTime } = this.loader;
     const next = cues

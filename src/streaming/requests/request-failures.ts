@@ -17,7 +17,10 @@ const HOSTS = 2;
 const FORMAT_TRIES = HOSTS + 1;
 /** A format that was given up is tried again after this time. */
 const FORMAT_REST_MS = 15_000;
-/** How long playback waits for media that may still arrive. If the server refuses it, `REFUSAL_PATIENCE_MS` applies. */
+/**
+ * Playback ends with an error after it has waited this long for media that may still arrive. If the server refuses the
+ * media, `REFUSAL_PATIENCE_MS` applies.
+ */
 const PATIENCE_MS = 30_000;
 const REFUSAL_PATIENCE_MS = 8000;
 /**
@@ -30,7 +33,7 @@ const SHORTEST_STANDSTILL_MS = 1000;
 interface Outage {
   /** When requests began to fail, in milliseconds as returned by `runningMs`. */
   since: number;
-  /** When the buffer ran out; NaN while something is left to play. */
+  /** When the buffered media ran out, as returned by `runningMs`; NaN while some is left to play. */
   emptySince: number;
   /** `nowMs()` minus `runningMs()` at the last failure. The difference grows while the page is stopped. */
   standstill: number;
@@ -42,13 +45,13 @@ interface Outage {
  * fault. If it fails, too, all requests are affected, and playback waits for the first format.
  */
 export class RequestFailures {
-  /** A format that was given up, until it is known whether another one arrives. */
+  /** A format that was given up. It may not be at fault: that is known once another format has arrived or failed. */
   private suspect: Representation | null = null;
-  /** A format that was given up, after another one has arrived. */
+  /** A format that was given up and is at fault, since another one has arrived. */
   private culprit: Representation | null = null;
   /** A format is given up after this many failures. */
   private formatTries = FORMAT_TRIES;
-  /** For each track whose latest request has failed, since when its requests fail. */
+  /** For each track whose latest request has failed: since when its requests have been failing. */
   private readonly outages = new Map<StreamTrack, Outage>();
   private readonly missing: MissingSegments;
 
@@ -71,7 +74,10 @@ export class RequestFailures {
     for (const { urlFallback } of this.loader.manifest.getStreamList()) urlFallback.endBackoff();
   }
 
-  /** Call when the server has answered another request. Those that have failed are sent again at once. */
+  /**
+   * Sends all failed requests again at once. Call when the server has answered a probe, so that it can be reached
+   * again.
+   */
   onServerBack(): void {
     this.outages.clear();
     this.retryAtOnce();
@@ -84,7 +90,8 @@ export class RequestFailures {
     const { fragments } = request.info;
     const isMedia = !fragments[fragments.length - 1].isHeaderFragment();
     if (track === loader.videoTrack && isMedia) this.judgeFormats(getRepresentation(fragments[0]));
-    // A retry that is still unanswered was sent while the network was down, so it is sent again.
+    // The other track may have a repeated request that is still unanswered. It was sent while the network was down, so
+    // it is sent again.
     const [waiting] = loader.getOtherTrack(track).requests;
     if (waiting?.isUnansweredRetry() && waiting.timing.startTime < request.timing.startTime) {
       waiting.abortAsTimeout(false);
@@ -101,7 +108,7 @@ export class RequestFailures {
     const { formatSelector, manifest, videoTrack, audioTrack } = loader;
     formatSelector.restoreFormat(received);
     if (manifest.isLive) return;
-    // The format that has worked again replaces the media that was fetched in its place.
+    // The format works again. It replaces the media that was fetched in another format meanwhile.
     formatSelector.upgradePending = true;
     scheduler.updateFormatSelection();
     scheduler.trimReadaheadForSwitch(videoTrack, audioTrack);
@@ -134,7 +141,7 @@ export class RequestFailures {
     else if (isOtherFormat) this.acquitSuspect(this.suspect!);
     if (!isGivenUp && isTriedOut && this.missing.isLost(request, secondsLeft)) {
       this.missing.goOnBehind(request, track);
-      // The next segment isn't at fault, so it is requested without a pause.
+      // The lost segment is skipped. The next one may well exist, so it is requested without a pause.
       this.endBackoff();
       return;
     }
@@ -143,7 +150,7 @@ export class RequestFailures {
       return;
     }
     track.dropRequest(request);
-    // Another format can begin only at the start of a segment.
+    // Another format can begin only at the start of a segment, so this whole segment is requested again.
     if (isGivenUp && first.range && first.offset > 0) {
       [track.nextFragment] = representation.getRequestForTime(first.startTime + FRAME_STEP).fragments;
     }
@@ -157,7 +164,8 @@ export class RequestFailures {
     const { formatSelector, firstAudioResponseUrl, firstVideoResponseUrl } = this.loader;
     if (!info.video || formatSelector.ladder.length < 2 || formatSelector.hasRecentFormatFailure()) return false;
     if (info === this.culprit?.info) return true;
-    // If nothing was answered, the network is at fault, not the format, unless the audio got through.
+    // If the server hasn't answered, the network is at fault, not the format. But if audio has arrived and video never
+    // has, it must be the format.
     const isFormatMeant = request.wasAnswered() || (!!firstAudioResponseUrl && !firstVideoResponseUrl);
     return isFormatMeant && secondsLeft < LOW_BUFFER_SECONDS && urlFallback.failureCount >= this.formatTries;
   }
@@ -167,7 +175,7 @@ export class RequestFailures {
     this.loader.formatSelector.markFormatFailed(representation, FORMAT_REST_MS);
   }
 
-  /** Call when another format has failed, too: the suspected one isn't at fault. */
+  /** Call when another format has failed, too. So the suspected format isn't at fault, and is used again. */
   private acquitSuspect(suspect: Representation): void {
     this.suspect = null;
     this.formatTries = suspect.urlFallback.failureCount + FORMAT_TRIES;
@@ -175,8 +183,8 @@ export class RequestFailures {
   }
 
   /**
-   * Whether the loader gives up, because playback has waited too long for this track. A failure while offline restarts
-   * the count. Time in which the page was stopped doesn't count.
+   * Whether playback has waited too long for this track, so that the loader gives up. A failure while the device is
+   * offline restarts the count. Time in which the page was stopped doesn't count.
    */
   private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
     if (navigator.onLine === false) {
@@ -197,8 +205,8 @@ export class RequestFailures {
   }
 
   /**
-   * Whether the server refuses the media for good. A 5xx answer is temporary, unless there are fallback formats, or
-   * these have failed, too.
+   * Whether the server refuses the media for good. A status of 500 or more counts as temporary, unless there are
+   * fallback formats, or these have failed, too.
    */
   private isRefused({ errorCode, responseStatus }: SegmentRequest): boolean {
     const { firstVideoAppendTime, formatSet } = this.loader;
@@ -206,7 +214,7 @@ export class RequestFailures {
     return errorCode === 'net.badstatus' && (responseStatus < 500 || isReplaceable);
   }
 
-  /** Whether playback waits for the rest of a segment whose format was given up meanwhile. */
+  /** Whether playback is waiting for the rest of a segment, but the track has switched to another format meanwhile. */
   private isStuck({ info }: SegmentRequest, { representation }: StreamTrack): boolean {
     const { policy, rebuffered } = this.loader;
     const [first, second] = info.fragments;

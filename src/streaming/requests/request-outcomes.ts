@@ -10,7 +10,7 @@ import { RequestFailures } from './request-failures';
 import type { RequestScheduler } from './request-scheduler';
 import { RequestState, type SegmentRequest } from './segment-request';
 
-/** Handles each change of a request: statistics, redirects, other formats, new data. */
+/** Handles each change in the state of a request: statistics, redirects, other formats, new data, failures. */
 export class RequestOutcomes {
   private readonly probes: HostProbes;
   private readonly failures: RequestFailures;
@@ -79,7 +79,10 @@ export class RequestOutcomes {
     if (sawServerBwe3) loader.publishDiagnostic('sbwe3', '1', true);
   }
 
-  /** A busy server may have sent a lower format than requested, one of those that the request has offered. */
+  /**
+   * A busy server may send a lower format than requested, one of those that the request has named. If so, makes the
+   * track continue in that format.
+   */
   private acceptServerFormat(request: SegmentRequest): void {
     request.peakShaveCandidate = false;
     const itag = request.getHeader('X-Response-Itag');
@@ -116,7 +119,7 @@ export class RequestOutcomes {
     if (!this.loader.policy.killswitchMetadataEvents) this.loader.publish('metadata', representation);
     const isAllFetched = request.state === RequestState.Complete && !this.scheduler.isFetchingHeaders(representation);
     if (isAllFetched && representation.isRangeIndexed() && !representation.isInitialized()) {
-      // The headers are requested only once, and without them nothing can be played.
+      // The headers are requested only once. They couldn't be read, so this format can't be played.
       representation.errorCode = 'fmt.unparseable';
     }
   }
@@ -129,7 +132,8 @@ export class RequestOutcomes {
   }
 
   /**
-   * Stores the number of the live head. Returns false if the server doesn't report it, or if the page can't read it.
+   * Stores the number of the newest live segment. Returns false if the server doesn't report it, or if the page can't
+   * read it.
    */
   private noteHead(request: SegmentRequest): boolean {
     const headNumber = Number.parseInt(request.getHeader('X-Head-Seqnum') ?? '', 10);
@@ -153,7 +157,7 @@ function isVideoRequest({ info }: SegmentRequest): boolean {
   return !!info.fragments[0].stream.info.video;
 }
 
-/** Whether the file has changed since its index was announced. */
+/** Whether the file on the server is another version than the one that the video's data describes. */
 function isOtherVersion(representation: Representation, lastModified: string | null): boolean {
   return (
     !!lastModified &&

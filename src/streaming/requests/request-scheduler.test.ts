@@ -10,7 +10,7 @@ import { makeFileStream, makeRequest } from '../test-streams';
 import { RequestScheduler } from './request-scheduler';
 import { RequestSizer } from './request-sizer';
 
-/** Both tracks have their first segment of 5 seconds. The next one of the video is being fetched. */
+/** Both tracks have their first segment of 5 seconds. The next segment of the video is being fetched. */
 test.each([
   ['waits for the picture', 3, false, false],
   ["doesn't when it is about to run dry", 4.5, false, true],

@@ -11,21 +11,23 @@ import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { getPictureReadaheadSeconds, ReadaheadLimits } from './readahead-limits';
 import { RequestState, SegmentRequest } from './segment-request';
 
-/** A switch to a lower format waits at most until less than this is buffered. */
+/** A switch to a lower format waits until at most this many seconds are buffered ahead. */
 const MAX_SWITCH_DELAY_SECONDS = 15;
-/** If the last segment of a request would be fetched only to a smaller share than this, it is left out. */
+/**
+ * If the last segment of a request is incomplete, and has less than this share of the request's bytes, it is left out.
+ */
 const MIN_LAST_PIECE_SHARE = 0.4;
-/** Audio that is ahead of the picture is still requested in pieces of at least this size. */
+/** If more audio than video has been requested, the next audio request still has at least this many bytes. */
 const MIN_SOUND_BYTES = 16_384;
-/** If a track has less than this left to play, its next request doesn't wait for the other track. */
+/** If a track has less than this many seconds left to play, its next request doesn't wait for the other track. */
 const DRY_SECONDS = 1.5;
-/** An answer may take this many times longer than predicted. */
+/** To be safe, each answer is expected to take this many times longer than predicted. */
 const DUE_SOON_FACTOR = 5;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
   private readonly limits: ReadaheadLimits;
-  /** Probes, and requests for headers alone. They belong to no track. */
+  /** Running requests that belong to no track: tests of a host (probes), and requests for headers alone. */
   private unqueuedRequests: SegmentRequest[] = [];
 
   constructor(private readonly loader: LoaderContext) {
@@ -44,7 +46,10 @@ export class RequestScheduler {
     audioTrack.representation = formatSelector.targetAudio!;
   }
 
-  /** Requests the init segment and the index of a representation, once. With `atStart`, also its first media. */
+  /**
+   * Requests the headers of a stream, unless that was done before: its init segment and its index. With `atStart`, also
+   * requests the first media.
+   */
   requestHeaders(track: StreamTrack, representation: Representation, atStart = false): void {
     if (representation.isInitialized() || representation.headersRequested) return;
     if (!representation.urlFallback.isBackoffOver()) return;
@@ -98,13 +103,13 @@ export class RequestScheduler {
     const next = this.resolveUnindexedMedia(track);
     const buffered = track.findBufferedSegment(next);
     if (buffered) {
-      // The track continues behind that segment, but only once all earlier media is buffered, too.
+      // Skips the media up to the end of `buffered`, but only once everything requested earlier has been appended.
       if (!track.requests.length && !track.processor.output.length) track.nextFragment = buffered;
       return false;
     }
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
-    // A pending upgrade goes before the other track. Any other switch to a better format must wait for its turn, or the
-    // audio would run out.
+    // If a better format has just become available, its first request goes before those of the other track. Any other
+    // switch to a better format must wait for its turn, or the audio would run out.
     const isFirst = this.loader.formatSelector.upgradePending || !this.isAheadOf(next, other);
     if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck && isFirst) return true;
     if (next.endOfStream || this.isOverBudget(track, other)) return false;
@@ -118,8 +123,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Whether a live stream without a list of segments must wait for its running request. Only segments with a known
-   * number can be requested in advance.
+   * For live streams without a list of segments: whether the track must wait for its running request. Only segments
+   * with a known number can be requested in advance.
    */
   private isHeldByLivePipeline({ requests, nextFragment }: StreamTrack): boolean {
     const { maxRequestsPerTrack, stopOverlappingRequests, allowNonStreamingManifestlessPipeline, subfragmentedFmp4 } =
@@ -131,8 +136,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Whether to wait for the headers of a lower format, rather than begin another segment in one that is too much for
-   * the network.
+   * Whether the track waits for the headers of a lower format. It then doesn't begin another segment in the current
+   * format, which is too much for the network.
    */
   private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
     const { headersRequested, errorCode, info } = representation;
@@ -150,8 +155,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Whether too many requests are running. One that is nearly done doesn't count, so that the next is sent while its
-   * last bytes arrive.
+   * Whether too many requests are running. A request that is nearly done doesn't count, so that the next one is sent
+   * while its last bytes arrive.
    */
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
@@ -169,8 +174,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Whether this track may run out of media before the other's answer has arrived, as on a slow network. False before
-   * playback begins, or goes on after a seek: the media that is arriving is needed first.
+   * Whether this track may run out of media before the request of the other track is answered, as on a slow network.
+   * False at the start and after a seek, until the first picture shows: the media that is arriving is needed first.
    */
   private isRunningDry({ requests, nextFragment: next }: StreamTrack, other: StreamTrack): boolean {
     const { manifest, currentTime, awaitsPicture } = this.loader;
@@ -183,8 +188,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Media that was requested together with the headers belongs to no segment at first. Once the index is known, returns
-   * the segment that the request reaches.
+   * Returns the piece after which the track continues. If media was requested together with the headers, its segments
+   * are known only once the index has arrived: then returns the last of them.
    */
   private resolveUnindexedMedia(track: StreamTrack): FragmentInfo {
     const next = track.nextFragment!;
@@ -195,17 +200,18 @@ export class RequestScheduler {
     return track.nextFragment;
   }
 
-  /** Whether both tracks together hold more data than can be appended soon. */
+  /** Whether both tracks together have more data in memory, or requested, than can be appended soon. */
   private isOverBudget(track: StreamTrack, other: StreamTrack): boolean {
     const bytes = track.getQueuedTrackBytes();
     return bytes > 0 && bytes + other.getQueuedTrackBytes() > this.loader.policy.pendingBytesBudget;
   }
 
-  /** Whether the other track is further behind, so that it goes first. */
+  /** Whether less time of the video has been requested for the other track, so that the other track goes first. */
   private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
     if (!otherNext || otherNext.endOfStream || isPlaceholderFormat(otherNext.stream.info)) return false;
     if (this.loader.manifest.isManifestless) {
-      // The last segment of a broadcast isn't always marked as the last.
+      // The last segment of a broadcast isn't always marked as the last, so this also checks whether another one can
+      // follow.
       const goesOn = getRepresentation(otherNext).canContinueAfter(otherNext);
       if (!goesOn || !next.pieceEnd || !otherNext.pieceEnd) return false;
     }
@@ -216,7 +222,8 @@ export class RequestScheduler {
   requestNext(track: StreamTrack, other: StreamTrack): void {
     if (!this.canRequestNext(track, other)) return;
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
-    // If the file has nothing left here, there is no range. Without one, the whole file would be fetched.
+    // If nothing is left of the file, the request has no range, and isn't sent: without a range, it would fetch the
+    // whole file.
     if (info && (info.range || !getRepresentation(info.fragments[0]).isRangeIndexed())) {
       track.enqueueRequest(this.startSegmentRequest(info));
     }
@@ -269,7 +276,10 @@ export class RequestScheduler {
     );
   }
 
-  /** Size of the next segment if that is already buffered, else 0. Only a whole segment can replace another. */
+  /**
+   * Size of the next video segment if other media is already buffered in its place, else 0. Only a whole segment can
+   * replace buffered media.
+   */
   private getReplacementBytes({ pieceEnd, stream }: FragmentInfo, representation: Representation): number {
     const { videoTrack, currentTime } = this.loader;
     const bufferedEnd = videoTrack.buffered.getPlayableEnd(currentTime);
@@ -279,7 +289,10 @@ export class RequestScheduler {
     return startTime + duration < bufferedEnd + FRAME_STEP ? range!.length : 0;
   }
 
-  /** Limits an audio request to the end of the next video request: audio has to wait in memory for its picture. */
+  /**
+   * How many bytes an audio request may have. Audio has to wait in memory for its picture, so the request ends where
+   * the next video request will end.
+   */
   private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
     if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
     const { requestSizer, formatSelector, currentTime } = this.loader;
@@ -287,14 +300,14 @@ export class RequestScheduler {
     const pictureRate = picture.stream.info.byteRate;
     const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
     const seconds = pictureBytes / pictureRate;
-    // A lowered picture is fetched segment by segment.
+    // Video in a lower quality than allowed is requested segment by segment.
     const pictureSeconds = formatSelector.isLowered() ? Math.min(seconds, picture.duration || seconds) : seconds;
     return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
   }
 
   /**
-   * Bytes that are missing for the first picture, else 0. One request fetches them all, since a smaller piece shows
-   * nothing.
+   * How many bytes are missing until the first picture can show, else 0. One request fetches them all, since fewer
+   * would show nothing.
    */
   private getPictureBytes({ pieceEnd, stream }: FragmentInfo): number {
     if (!this.isPictureDue()) return 0;
@@ -302,13 +315,16 @@ export class RequestScheduler {
     return Math.max(0, Math.ceil(seconds * stream.info.byteRate));
   }
 
-  /** Whether playback ran dry even at the lowest quality. */
+  /** Whether playback has stalled even at the lowest quality. */
   private isAtLowestQuality(): boolean {
     const { formatSelector, rebuffered } = this.loader;
     return rebuffered && formatSelector.ladder.length > 0 && formatSelector.ladderIndex === 0;
   }
 
-  /** Returns the representation that the next request fetches from. */
+  /**
+   * Switches the track to its newly chosen format if that is due. Returns the stream from which the next request
+   * fetches.
+   */
   private switchFormatIfDue(track: StreamTrack): Representation {
     const next = track.nextFragment!;
     if (!this.isSwitchDue(track)) return getRepresentation(next);
@@ -319,8 +335,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Formats change only between segments. A switch to a lower one waits until shortly before its media is played,
-   * unless the current format has failed.
+   * Whether the next request must use the newly chosen format. Formats change only between segments. A switch to a
+   * lower one waits until shortly before its media is played, unless the current format has failed.
    */
   private isSwitchDue(track: StreamTrack): boolean {
     const next = track.nextFragment!;
@@ -335,8 +351,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Shortens a request so that a format switch can follow it. Also leaves out segments that are buffered already, and a
-   * last segment of which only a small part would come.
+   * Shortens a request so that a format switch can follow soon. Also leaves out segments that are buffered already, and
+   * a last segment of which only a small part would be fetched.
    */
   private cutAtSegments(
     info: SegmentRequestInfo,
@@ -347,10 +363,10 @@ export class RequestScheduler {
     if (!range || fragments.length < 2) return info;
     const awaitsSwitch =
       track.hasPendingFormatSwitch() && (this.loader.policy.adaptationFix || track.representation.isInitialized());
-    // A lowered picture is fetched segment by segment, so that a better one can follow soon.
+    // Video in a lower quality than allowed is requested segment by segment, so that a better one can follow soon.
     const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
     const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
-    // This browser throws away media that is too far ahead.
+    // This browser throws away media that is too far ahead, so only one segment is requested at a time.
     const isForgetful = track.buffered.memoryLimit.isKnown();
     if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
@@ -445,7 +461,7 @@ function isRunning({ state }: SegmentRequest): boolean {
 function canFetchAfter(next: FragmentInfo, wanted: Representation): boolean {
   if (!wanted.urlFallback.isBackoffOver()) return false;
   if (!next.endOfStream && !getRepresentation(next).canContinueAfter(next)) return false;
-  // Audio doesn't go on without its index, so that it never gets far ahead of the video.
+  // After its first request, audio waits for its index, so that it never gets far ahead of the video.
   return next.type !== FragmentType.Data || !!next.stream.info.video;
 }
 

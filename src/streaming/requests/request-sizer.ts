@@ -10,7 +10,7 @@ const TINY_DELAY_SECONDS = 1e-9;
 
 /** Computes from the measured bandwidth which rate the loader can rely on, and how large its next request is. */
 export class RequestSizer {
-  /** At least 1. Set by the player when the playback rate changes. */
+  /** How many times faster than normal the video plays, but at least 1. Set by the player. */
   playbackRate = 1;
 
   constructor(
@@ -41,7 +41,7 @@ export class RequestSizer {
    * Size of a track's next request, so that it arrives well before the buffered media is played.
    * @param otherByteRate rate of the other track, which shares the connection
    * @param horizonSeconds how many seconds are buffered
-   * @param atLowest whether playback ran dry at the lowest quality; requests are longer then
+   * @param atLowest whether playback has stalled at the lowest quality; requests are longer then
    */
   getRequestBytes(byteRate: number, otherByteRate: number, horizonSeconds: number, atLowest = false): number {
     const { requestPaddingSeconds, requestSizingMultiplier, clampWithPadding, minRequestSecondsAtLowest } = this.policy;
@@ -53,14 +53,17 @@ export class RequestSizer {
 
     const fittingSeconds = (transferSeconds * predictedRate * requestSizingMultiplier) / (byteRate + otherByteRate);
     const longestRequest = clampWithPadding ? horizon - requestPaddingSeconds : horizon;
-    // Audio and video are requested in turn. If a request brought less than is played during both delays, the buffer
-    // would never fill.
+    // Audio and video are requested in turn. If a request brought less media than is played while both requests wait
+    // for their answers, the buffer would never fill.
     let seconds = Math.min(fittingSeconds, Math.max(longestRequest, 3 * delay));
     if (atLowest) seconds = Math.max(seconds, minRequestSecondsAtLowest);
     return this.clampRequestBytes(seconds, byteRate);
   }
 
-  /** If the bounds cross, the lower one wins. */
+  /**
+   * Returns the bytes for this many seconds, limited by the policy. If the lower limit is above the upper one, the
+   * lower one counts.
+   */
   clampRequestBytes(seconds: number, byteRate: number): number {
     const { minRequestSeconds, maxRequestSeconds, maxRequestBytes } = this.policy;
     const least = Math.max(MIN_REQUEST_BYTES, minRequestSeconds * byteRate);
@@ -75,7 +78,7 @@ export class RequestSizer {
     return Math.max(this.clampRequestBytes(videoRequestSeconds, format.byteRate), minVideoRequestBytes);
   }
 
-  /** Once this many bytes have arrived, the next request can be sent, so that its answer follows without a pause. */
+  /** Returns after how many received bytes the next request can be sent, so that its answer follows without a pause. */
   getRequestElbowBytes(expectedBytes: number): number {
     return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate()) * this.getUsableByteRate();
   }

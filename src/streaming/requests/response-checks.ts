@@ -2,7 +2,7 @@ import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { bytesToText } from '../../media/untrusted-data';
 import type { MediaTransport } from './media-transport';
 
-/** "net.ssl" means that the request could not even be sent. */
+/** The ways in which a request can fail. "net.ssl" means that the request could not even be sent. */
 export type RequestErrorCode =
   'net.badstatus' | 'net.nocontent' | 'net.connect' | 'net.closed' | 'net.ssl' | 'net.timeout';
 
@@ -17,7 +17,10 @@ export function getStatusError(transport: MediaTransport): RequestErrorCode | nu
 /** Status codes by which a server says that it doesn't serve the format. */
 export const isFormatUnavailable = (status: number) => [410, 500, 503].includes(status);
 
-/** Media servers redirect by a short text in the body, since a page can't see where an HTTP redirect leads. */
+/**
+ * Whether the answer may be a redirect. Media servers redirect by a short text in the body, since a page can't see
+ * where an HTTP redirect leads.
+ */
 export function looksLikeRedirect(transport: MediaTransport): boolean {
   const contentType = transport.getHeader('content-type');
   const isText = !transport.isStreaming() || !contentType || contentType.includes('text/plain');
@@ -28,7 +31,10 @@ export function readRedirectTarget(transport: MediaTransport): string | null {
   return looksLikeRedirect(transport) ? parseRedirectTarget(transport.peekData()) : null;
 }
 
-/** Returns null for any other text, and for addresses outside the trusted hosts. These count as media. */
+/**
+ * Returns the address to which the server redirects. Returns null if the data is anything else than an address on a
+ * trusted host: it then counts as media.
+ */
 export function parseRedirectTarget(data: Uint8Array): string | null {
   if (data.length > MAX_REDIRECT_BYTES) return null;
   const text = bytesToText(data);

@@ -10,7 +10,7 @@ const describeSlices = (slicer: ResponseSlicer) =>
 test.each([
   ['one block', [480], ['1:0+100@0 end', '2:0+80@100 end', '4:0+300@180 end init']],
   [
-    // The init segment is no longer in the same block as the media.
+    // With these blocks, the init segment isn't in the same block as the media.
     'blocks that end anywhere',
     [150, 100, 230],
     ['1:0+100@0 end', '2:0+50@100', '2:50+30@0 end', '4:0+70@30', '4:70+230@0 end'],

@@ -3,13 +3,13 @@ import { byteRangeFromLength } from '../../media/segments/byte-range';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { MediaChunk } from '../../media/segments/media-chunk';
 
-/** Cuts the received bytes of one request at the borders of its fragments. */
+/** Cuts the received bytes of one request into its fragments: headers and pieces of media segments. */
 export class ResponseSlicer {
   /** Pieces that were cut, but not taken yet. */
   slices: MediaChunk[] = [];
   /** The last piece that was taken. */
   lastDelivered: FragmentInfo | null = null;
-  /** Bytes cut so far. */
+  /** How many bytes have been cut so far. */
   consumed = 0;
   private mediaSeen = false;
 
@@ -52,8 +52,8 @@ export class ResponseSlicer {
   }
 
   /**
-   * Whether the piece is appended together with an init segment in the same block. That goes only for the first media
-   * after it.
+   * Whether the piece must be appended together with an init segment. It must if it is the first media behind an init
+   * segment in the same block, or if all segments of its stream contain one.
    */
   private noteKind(fragment: FragmentInfo, holdsInit: boolean): boolean {
     const isMedia = fragment.type === FragmentType.Media || fragment.type === FragmentType.Data;
@@ -70,7 +70,8 @@ export class ResponseSlicer {
   }
 
   /**
-   * Call if the server has sent another format. Pieces that weren't taken yet are cut again at that format's borders.
+   * Call if the server has sent another format than requested. Pieces that weren't taken yet are cut again, at the
+   * borders of that format.
    */
   replaceFragments(fragments: readonly FragmentInfo[]): void {
     const { slices } = this;

@@ -6,7 +6,7 @@ import { makeFileStream, makeLiveStream, makeRequest } from '../test-streams';
 import { HostStatsMap } from './host-stats';
 import { RequestState } from './segment-request';
 
-/** Responds when the test calls `answer`. */
+/** A request that is answered when the test calls `answer`. */
 class FakeXhr {
   static sent: FakeXhr[] = [];
   url = '';
@@ -44,7 +44,7 @@ const HOST = 'r1.zuviovideo.com';
 const lastXhr = () => FakeXhr.sent[FakeXhr.sent.length - 1];
 const hosts = () => new HostStatsMap();
 
-/** A request for one whole segment of 1000 bytes. */
+/** Starts a request for one whole segment of 1000 bytes. */
 function startRequest(policy = new LoaderPolicy(), hostStats = hosts()) {
   const file = makeFileStream();
   const marker = file.getRequestForTime(5).fragments[0];
@@ -94,7 +94,7 @@ describe('SegmentRequest', () => {
 
   test.each([
     [206, 600, 1780],
-    // With this end, the last segment would be empty, so it isn't taken over.
+    // If the file ended here, its last segment would be empty, so the player ignores this end.
     [416, 20, Number.POSITIVE_INFINITY],
   ])(
     'an answer with status %i and %i bytes tells that a file without a known end has it at %i',

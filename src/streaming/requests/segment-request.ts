@@ -34,28 +34,28 @@ export enum RequestState {
   Streaming = 3,
   /** Only the last bytes are missing. */
   NearlyDone = 4,
-  /** The loader sends the request again, to the new address. */
+  /** The server has named another address. The loader sends the request again, to that one. */
   Redirected = 5,
   Complete = 6,
   Failed = 7,
 }
 
 const RANGE_NOT_SATISFIABLE = 416;
-/** After more redirects the request fails, since servers may redirect it in circles. */
+/** After more redirects than this, a request fails, since servers may redirect it in circles. */
 const MAX_REDIRECTS = 5;
-/** If neither host has answered in time, both may only be slow. Further tries wait longer by this factor. */
+/** If neither host has answered in time, both may only be slow. Later tries wait longer by this factor. */
 const RETRY_TIMEOUT_FACTOR = 1.6;
 const MIN_SAMPLE_INTERVAL_MS = 50;
 /** A transfer has stalled if this many checks in a row find that its predicted end has moved away. */
 const MAX_WATCHDOG_MISSES = 5;
 
-/** Numbers all requests of the page. */
+/** Each request of the page gets the next number, which is sent to the server. */
 let nextRequestNumber = 0;
 
 /** Fetches the bytes that `info` describes. Never retries by itself: the loader decides that. */
 export class SegmentRequest {
   state = RequestState.Created;
-  /** Null before the start and after an abort. */
+  /** The running transfer. Null before the start and after an abort. */
   transport: MediaTransport | null = null;
   requestUrl: MediaRequestUrl | null = null;
   requestNumber = 0;
@@ -65,16 +65,19 @@ export class SegmentRequest {
   responseStatus = 0;
   /** How many checks in a row have found the request too slow. */
   watchdogMisses = 0;
-  /** Formats that the server may send instead of this one. Set by the loader. */
+  /** Ids (itags) of lower formats that the server may send instead of the requested one. Set by the loader. */
   alternativeItags: readonly string[] = [];
   /** Whether the server may still send another format. */
   peakShaveCandidate: boolean;
-  /** Seconds since the time that the server has written into the response. */
+  /** How many seconds ago the server has sent the response, by the time in its headers. */
   walltimeLagSeconds = 0;
   sawServerBwe3 = false;
   /** Whether the request has failed because the live segment isn't made yet. */
   isTooEarly = false;
-  /** Whether playback waits for the data, or may do so before the whole answer has arrived. Set by the loader. */
+  /**
+   * Whether playback is waiting for the data, or may have to wait before the whole answer has arrived. Set by the
+   * loader.
+   */
   isAwaited = false;
   /** Whether some of the data was passed to the track. */
   fedData = false;
@@ -100,8 +103,8 @@ export class SegmentRequest {
   }
 
   /**
-   * Sends the request, also again after a redirect. `secondsAhead` is how much is buffered ahead of playback. A
-   * negative value isn't reported to the server.
+   * Sends the request. Also call this to send it again after a redirect. `secondsAhead` is how much is buffered ahead
+   * of playback. A negative value isn't reported to the server.
    */
   start(secondsAhead: number): void {
     this.setState(RequestState.Sent);
@@ -134,7 +137,7 @@ export class SegmentRequest {
     return url;
   }
 
-  /** Adds the lower formats to the address that the server may send instead. Returns false if there are none. */
+  /** Tells the server, in the address, which lower formats it may send instead. Returns false if there are none. */
   private offerAlternatives(url: MediaRequestUrl): boolean {
     const known = url.get('aitags');
     const mayOffer =
@@ -239,14 +242,14 @@ export class SegmentRequest {
     const redirectTarget = readRedirectTarget(transport);
     if (redirectTarget) this.followRedirect(redirectTarget);
     else if (this.isCutShort(transport)) {
-      // Other answers than media don't count, since some networks answer with a page of their own.
+      // Only answers that contain media show where the file ends: some networks answer with a page of their own.
       const isMedia = /^(audio|video)\//.test(transport.getHeader('content-type') ?? '');
       if (isMedia && !transport.hasStreamError()) this.noteFileEnd(transport.getBytesReceived());
       this.failRequest('net.closed');
     } else this.complete(transport);
   }
 
-  /** Call if the answer was shorter than requested, but not interrupted: the file must end there. */
+  /** Stores where the file ends. Call if the answer was shorter than requested, but not interrupted. */
   private noteFileEnd(bytesReceived: number): void {
     const { requestedRange, info } = this;
     if (requestedRange) getRepresentation(info.fragments[0]).noteFileEnd(requestedRange.start + bytesReceived);
@@ -276,7 +279,7 @@ export class SegmentRequest {
     this.setState(RequestState.Complete);
   }
 
-  /** Bytes per second as measured by the server, 0 if unknown. */
+  /** How fast the answer arrived according to the server, in bytes per second; 0 if unknown. */
   private getServerRate(): number {
     if (!this.hasMedia()) return 0;
     const bwe3 = this.getHeader('X-Bandwidth-Est3');
@@ -331,7 +334,10 @@ export class SegmentRequest {
     return late > 1000 * policy.requestNoDataTimeoutSeconds * factor;
   }
 
-  /** `countProbeTimeout`: whether a probe of the other host has succeeded meanwhile. */
+  /**
+   * Cancels the request because it is too slow. `countProbeTimeout`: whether a probe of the other host has succeeded
+   * meanwhile.
+   */
   abortAsTimeout(countProbeTimeout: boolean): void {
     const host = this.getHostStats();
     if (countProbeTimeout && host) host.probeTimeouts++;
@@ -356,13 +362,16 @@ export class SegmentRequest {
     }
   }
 
-  /** Call if the server has sent another format. The received data is cut again. */
+  /**
+   * Call if the server has sent another format than requested. The received data is cut again, at the borders of that
+   * format.
+   */
   replaceInfo(info: SegmentRequestInfo): void {
     this.info = info;
     this.slicer?.replaceFragments(info.fragments);
   }
 
-  /** Whether the request can be tried again. */
+  /** False if the address must not be fetched. Such a request is never tried again. */
   isHostHealthy(): boolean {
     return this.state === RequestState.Created || !!this.getHostStats();
   }
@@ -399,12 +408,15 @@ export class SegmentRequest {
     return this.errorCode;
   }
 
-  /** Empty before the start, and if the address must not be fetched. */
+  /** The host of the address. Empty before the start, and if the address must not be fetched. */
   getRequestHost(): string {
     return this.requestUrl?.base.getMediaUrlHost() ?? '';
   }
 
-  /** The statistics of the host that was asked first. It also gets the results of hosts to which it has redirected. */
+  /**
+   * The statistics of the host that was asked first. If it redirects to another host, the results of that one are
+   * counted here, too.
+   */
   private getHostStats(): HostStats | null {
     return this.firstHost ? this.hostStats.getHostStats(this.firstHost) : null;
   }

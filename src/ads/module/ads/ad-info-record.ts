@@ -32,7 +32,7 @@ export function buildAdInfoRecord(adsManager: AdsManager, adSystem: number, vide
   };
 }
 
-/** Muting an ad counts as one click on "mute", even if the page hasn't reported that click. */
+/** Muting an ad also reports a click on "mute", unless the page has already reported that click. */
 function makeMuteCommands(adsManager: AdsManager) {
   let isClickTold = false;
   return {

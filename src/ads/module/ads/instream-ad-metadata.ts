@@ -6,7 +6,7 @@ import { buildAdInfoRecord, buildAdReasons } from './ad-info-record';
 
 /** Reports to the page around the player which ad plays. */
 export class InstreamAdMetadata {
-  /** The last video data of the ad player. */
+  /** The ad player's latest video data, by which a new ad is recognised. */
   private videoData: VideoData | undefined;
   /** Whether the service's page for phones shows an icon of its own that explains the ad. */
   private readonly showAdInfoIcon =

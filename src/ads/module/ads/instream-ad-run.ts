@@ -8,7 +8,7 @@ import type { InstreamAdReports } from './instream-ad-reports';
 import { PausableTimeout } from './pausable-timeout';
 import { announceAd } from './player-ad';
 
-/** An ad is given up after so many milliseconds of buffering in total. */
+/** An ad is given up after it has buffered for this many milliseconds in total. */
 const BUFFER_LIMIT = 15_000;
 
 /** One ad that plays in place of the video. Its start and its end are each reported once to host and service. */
@@ -18,7 +18,7 @@ export class InstreamAdRun extends Disposable {
   /** True while the ad runs and isn't paused. */
   isPlaying = false;
   isSkipped = false;
-  /** The ad's end or failure was reported. */
+  /** True once the ad's end or failure has been reported. */
   isOver = false;
   private isAbandoned = false;
   private readonly bufferLimit = getBufferLimit(this.module);
@@ -64,7 +64,7 @@ export class InstreamAdRun extends Disposable {
     rootView.updateNativeControls();
   }
 
-  /** An ad that can be skipped may buffer without a limit. */
+  /** Called when the viewer can skip the ad. With this experiment, it may then buffer without a limit. */
   onSkippable(): void {
     const { experiments } = this.module.application.config;
     if (experiments.isEnabled('html5_ad_no_buffer_abort_after_skippable')) this.bufferTimeout.dispose();
@@ -87,7 +87,7 @@ export class InstreamAdRun extends Disposable {
 
   // The end
 
-  /** Reports that the viewer leaves the ad. It may still go on if they come back. */
+  /** Reports that the viewer has left the ad. The ad may go on if the viewer comes back. */
   abandon(): void {
     if (!this.isRunning || this.isOver || this.isAbandoned) return;
     this.isAbandoned = true;
@@ -124,7 +124,7 @@ export class InstreamAdRun extends Disposable {
     this.isOver = true;
     this.isRunning = this.isPlaying = false;
     module.setAdState(0);
-    // An ad that never started was never reported to the host.
+    // The host is told that the ad has ended only if it was told that the ad has started.
     if (isRunning) module.setAdStarted(false);
     this.suppressNativeControls(false);
   }

@@ -39,13 +39,13 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     pause: () => this.onPaused(),
     complete: () => this.finish(false),
     skip: () => this.finish(true),
-    // Ads that are large pictures fire this when they are skipped.
+    // Fires when the viewer skips an ad that is a large picture. Further quick clicks must not reach the video.
     userClose: () => this.module.adsContainer.coverPicture(),
     click: () => this.onClick(),
     engagedview: () => this.reports.log(AdLogEvent.EngagedView),
     MUTE_AD: () => this.onMuted(),
     skippableStateChanged: () => this.run.onSkippable(),
-    // Ignores events without an ad. In a schedule, they report a source that had none.
+    // Events without an ad are ignored: in a schedule, they report an ad server that had none.
     log: (event) => event.getAd() && this.run.fail(event.data),
     adError: ({ error }) => this.fail(error),
     zuvioChannelMetadata: () => this.metadata.tellChannel(),
@@ -53,7 +53,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     // In a schedule, `AdsController` handles these events.
     ...(!this.isScheduled && {
       allAdsCompleted: () => this.onManagerEnd(),
-      // An interactive ad is over here if it turns into an overlay.
+      // If an interactive ad turns into an overlay, it no longer stops the video, and counts as over.
       linearChanged: (event) => event.getAd()?.isLinear() || this.onManagerEnd(),
       companionInitialized: ({ data }) => this.module.onCompanionInitialized(data as EventDispatcher),
     }),
@@ -69,7 +69,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     private readonly adsManager: AdsManager,
     /** Whether the ad comes before, in or after the video. */
     private readonly breakKind: number,
-    /** True if the manager plays a whole schedule. `AdsController` then starts and ends it. */
+    /** True if `adsManager` plays the video's whole ad schedule. `AdsController` then starts and ends the manager. */
     private readonly isScheduled = false,
   ) {
     super(adSystem, AdType.Instream);
@@ -117,7 +117,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.run.start();
   }
 
-  /** An ad that hasn't started yet is reported as playing by `onStart`. */
+  /** Called when the ad plays again after a pause. If the ad hasn't started yet, `onStart` reports that it plays. */
   private onResumed(): void {
     this.module.isPaused = false;
     this.publish('resume');
@@ -132,7 +132,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   // What the viewer does
 
   private resume(): void {
-    // The ad stays paused while this is true, so it changes before the ad plays.
+    // Set before the ad plays, because the ad stays paused while this is true.
     this.module.isPaused = false;
     this.adsManager.resume();
     this.onResumed();
@@ -169,7 +169,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     const ad = adsManager.peekCurrentAd();
     if (!ad) return undefined;
     const loaded = module.application.players.getPlayerLoadedFraction(PlayerTypes.Ad);
-    // Ads that are pictures have no playback time, but a countdown in their text.
+    // Ads that are pictures have no playback time. The countdown in their text shows that they still run.
     const text = module.adsContainer.element.textContent;
     return [ad.instanceId, adPlayer.states.state.flags, adsManager.getCurrentTime(), loaded, text].join();
   }
@@ -195,7 +195,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.publish('adEnd');
   }
 
-  /** Ends a muted ad. A schedule goes on with the next ad by itself. */
+  /** Ends an ad that the viewer no longer wants to see ("mute"). A schedule goes on with the next ad by itself. */
   private onMuted(): void {
     this.module.isPaused = false;
     this.run.abort();
@@ -243,7 +243,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.managerEvents.dispose();
     if (!this.isScheduled) this.adsManager.destroy();
     if (module.watch.ad === this) module.watch.ad = undefined;
-    // If this ad was never shown, another one may be on the screen.
+    // If this ad was never shown, the ad on the screen is another one, and stays.
     if (this.isShown) module.restoreAfterAd();
     super.releaseResources();
   }

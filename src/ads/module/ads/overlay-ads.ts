@@ -44,7 +44,7 @@ export class OverlayAd extends PlayerAd {
     protected readonly module: AdModule,
     adSystem: number,
     private readonly adsManager: AdsManager,
-    /** True if the manager plays a whole schedule. `AdsController` then starts and ends it. */
+    /** True if `adsManager` plays the video's whole ad schedule. `AdsController` then starts and ends the manager. */
     private readonly isScheduled = false,
   ) {
     super(adSystem, AdType.Overlay);
@@ -80,7 +80,8 @@ export class OverlayAd extends PlayerAd {
   }
 
   /**
-   * Clears the screen, unless the ad belongs to a schedule: errors and ends may then concern other ads of the schedule.
+   * Removes the ad from the screen, unless it belongs to a schedule: the event may then concern another ad of the
+   * schedule.
    */
   private leaveScreen(): void {
     if (!this.isScheduled) this.clearScreen();
@@ -96,17 +97,17 @@ export class OverlayAd extends PlayerAd {
     this.checkFit();
   }
 
-  /** Closes an overlay that has become too large for the player. It doesn't come back. */
+  /** Hides an overlay that has become too large for the player. It stays hidden, even if the player grows again. */
   protected checkFit(): void {
     const ad = this.adsManager.peekCurrentAd();
     if (!ad) return;
     const { height, width } = ad.getSize();
     const { clientHeight, clientWidth, scrollHeight, scrollWidth } = this.container;
-    // If the ad doesn't state its size, that of its content counts.
+    // If the ad doesn't state its size, the size of its content counts.
     if ((width || scrollWidth) > clientWidth || (height || scrollHeight) > clientHeight) this.markOpen(false);
   }
 
-  /** Sets the classes by which captions make room for the overlay. */
+  /** Shows or hides the overlay by CSS classes. Captions use them, too, to make room for it. */
   private markOpen(isOpen: boolean): void {
     setElementClass(this.root, 'zvp-ad-overlay-open', isOpen);
     setElementClass(this.root, 'zvp-ad-overlay-closed', !isOpen);
@@ -150,7 +151,7 @@ export class OverlayAd extends PlayerAd {
     super.releaseResources();
   }
 
-  /** Runs only once, because another ad may be on the screen later. */
+  /** Removes the overlay from the screen. Runs only once, because another ad may be there later. */
   private clearScreen(): void {
     if (!this.isShown) return;
     this.isShown = false;

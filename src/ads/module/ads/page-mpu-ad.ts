@@ -3,7 +3,7 @@ import type { AdModule } from '../ad-module';
 import { disposeMpuWaiter, hasLoadedOrmetAds, loadOrmetAds, waitForMpuVisible } from '../page-companions';
 import { AdSystem, AdType, PlayerAd } from './player-ad';
 
-/** Takes the place of a missing ad: the page fills the slot beside the player. */
+/** Used if a break has no ad: lets the page show one of its own ads beside the player. */
 export class PageMpuAd extends PlayerAd {
   override readonly isVisible = false;
 

@@ -5,7 +5,7 @@ import { PatienceTimer } from '../../../base/timing/patience-timer';
 /** Runs the callback after `delay` milliseconds. Pauses don't count. */
 export class PausableTimeout extends Disposable {
   private elapsed = 0;
-  /** Undefined while the timeout is paused. */
+  /** When the timeout last started or went on, in milliseconds. Undefined while it is paused. */
   private startedAt: number | undefined;
   private readonly timer = this.registerDisposable(new PatienceTimer(() => this.callback()));
 

@@ -15,7 +15,7 @@ export enum AdSystem {
 export enum AdType {
   Overlay = 1,
   Instream = 2,
-  /** Beside the player. */
+  /** An ad beside the player. */
   Companion = 3,
   ProductShelf = 14,
 }
@@ -23,7 +23,7 @@ export enum AdType {
 export type PlayerAdEvents = {
   /** An ad in place of the video has ended or failed. */
   adEnd: [];
-  /** An ad that doesn't stop the video is on the page, or there is none for its place. */
+  /** An ad that doesn't stop the video is now shown, or there was none to show. */
   adSettled: [];
   /** The ad has failed. Its break reports the error to the service. */
   adError: [error: unknown];
@@ -36,7 +36,7 @@ export type PlayerAdEvents = {
 
 /** An ad that a break can show. */
 export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
-  /** False for ads that only stand for what the page around the player shows. */
+  /** False for ads that show nothing in the player, only on the page around it. */
   readonly isVisible: boolean = true;
 
   constructor(
@@ -46,12 +46,12 @@ export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
     super();
   }
 
-  /** Returns ad system and kind, as "1_2". */
+  /** Returns the numbers of ad system and kind, such as "1_2". */
   getAdTypeCode(): string {
     return `${this.adSystem}_${this.adType}`;
   }
 
-  /** Returns ad system and kind, and the ad's variant if there are several. */
+  /** Returns the type code, with a third number if the ad is a special variant: "1_2_1". */
   getAdFormatCode(): string {
     return this.getAdTypeCode();
   }
@@ -69,7 +69,7 @@ export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
   /** Called when the viewer leaves the ad. */
   abandon(): void {}
 
-  /** Returned to pages that read the option "displaystate". */
+  /** Returns the ad's state for pages that read the option "displaystate". */
   getDisplayState(): Record<string, unknown> {
     return { adFormat: this.adType, adSkipped: false, hasVideoStarted: false, skippable: false };
   }
@@ -81,7 +81,7 @@ export function announceAd(module: AdModule, key: string): void {
   if (text) module.raiseApiEvent('onAdAnnounce', text);
 }
 
-/** Returns the position of a click in the player. */
+/** Returns the position of a click in the player as a field for the log. */
 export function describeClick(module: AdModule, click: MouseEvent | null): AdLogFields {
   if (!click) return {};
   const { left, top } = module.getPlayerBounds();

@@ -23,7 +23,7 @@ export class ProductShelfAd extends PlayerAd {
   constructor(
     private readonly module: AdModule,
     private readonly adsManager: AdsManager,
-    /** True if the manager plays a whole schedule. `AdsController` then ends it. */
+    /** True if `adsManager` plays the video's whole ad schedule. `AdsController` then ends the manager. */
     private readonly isScheduled = false,
   ) {
     super(AdSystem.Shopping, AdType.ProductShelf);

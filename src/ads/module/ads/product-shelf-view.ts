@@ -9,7 +9,7 @@ import { AdCarousel } from './ad-carousel';
 import { ProductShelfCard } from './product-shelf-card';
 
 const LAYOUT_DELAY = 200;
-/** A new shelf ignores clicks for this long, because they may be meant for what was there before. */
+/** A new shelf ignores clicks for this many milliseconds, because they may be meant for what was there before. */
 const BLOCKED_TIME = 1000;
 
 /** A shelf of products for the page around the player. */
@@ -67,7 +67,7 @@ export class ProductShelfView extends UiElement {
     this.dialogRenderer = dialogRenderer;
   }
 
-  /** Must be called when the page shows the shelf. */
+  /** Must be called when the page shows the shelf: reports that it is seen, and soon allows clicks. */
   start(): void {
     this.unblockTimer.start();
     this.carousel.layout();

@@ -160,7 +160,7 @@ test('a break that follows another too closely is neither promised nor shown', (
   now = 60;
   enter(1);
   expect(getShown()).toBeUndefined();
-  // The viewer has paused in between.
+  // At 40 seconds, 35 seconds after the ad, the break at 60 would come late enough. Its marker is shown again.
   now = 40;
   vi.advanceTimersByTime(35_000);
   expect(getRanges()[0]).toBe('1: 60-100');
@@ -273,7 +273,7 @@ test.for<[how: string, announcements: Parameters<typeof announce>[], starts: num
   create({ livestream: '1', ad_slots: '-1' });
   now = 100;
   for (const one of announcements) announce(...one);
-  // The ranges are sorted by their starts, which are random. So the ends are sorted first.
+  // The ranges start at random times and are sorted by them, so the ends have to be sorted here.
   const ends = getLiveRanges().map(({ end }) => end / 1000);
   expect(ends.sort((a, b) => a - b)).toEqual(starts);
 });

@@ -10,11 +10,17 @@ import { getAdBreakPositions } from './ad-slots';
 import { FADE_OUT_STYLE, MidrollFadeController } from './midroll-fades';
 import { MidrollFreqCapTracker } from './midroll-frequency-cap';
 
-/** Loads the breaks of a video one by one. Each loaded break gets a cue range, and is shown when playback enters it. */
+/**
+ * Loads the ad breaks of a video one by one. Each loaded break gets a cue range on the timeline, and is shown when
+ * playback enters this range.
+ */
 export class AdBreakScheduler extends Disposable {
-  /** The break that shows at the moment. Never an independent one. */
+  /**
+   * The break that is shown at the moment. Independent breaks, which are shown in addition to it, are never stored
+   * here.
+   */
   currentBreak: AdBreak | null = null;
-  /** By the id of the break, like `cueRanges`. */
+  /** Breaks that are ready to be shown, by their ids. `cueRanges` uses the same ids. */
   readonly loadedBreaks = new Map<number, AdBreak>();
   readonly cueRanges = new Map<number, CueRange>();
   protected readonly freqCap = this.registerDisposable(new MidrollFreqCapTracker(this.module, this));
@@ -22,13 +28,13 @@ export class AdBreakScheduler extends Disposable {
   private loadQueue: AdBreak[] = [];
   /** Breaks that were still loading when the viewer jumped to them during another ad. They are skipped. */
   private readonly passedBreaks = new Set<AdBreak>();
-  /** Independent breaks whose time came while the video was interrupted. */
+  /** Ids of independent breaks whose time came while the video was stopped for an ad. They are shown after it. */
   private pendingIndependentIds: number[] = [];
   private loadTimer: TimerHandle | undefined;
 
   constructor(
     protected readonly module: AdModule,
-    /** In the order of their times. Breaks that are over are removed. */
+    /** The video's breaks in the order of their times, without those that are over. */
     readonly breaks = createAdBreaks(module),
   ) {
     super();
@@ -55,7 +61,7 @@ export class AdBreakScheduler extends Disposable {
   }
 
   protected onAdBreakLoadDone(adBreak: AdBreak): void {
-    // Waits until the loader has finished its work.
+    // Continues later, because the loader that has reported the end hasn't finished its own work yet.
     this.loadTimer = setGuardedTimeout(() => this.onAdBreakLoaded(adBreak), 0);
   }
 
@@ -63,7 +69,8 @@ export class AdBreakScheduler extends Disposable {
     const { timings } = this.module;
     if (adBreak.id === 0) {
       timings.mark('bl');
-      // Marks that no ad delays the start of the video. If one does, the start of that ad is marked instead.
+      // Marks that no ad delays the start of the video ("fb"). If one does, the start of that ad is marked instead
+      // ("bs").
       if (!adBreak.isPreroll() || !adBreak.interruptive) timings.mark('fb');
     }
     if (this.passedBreaks.has(adBreak)) {
@@ -79,7 +86,10 @@ export class AdBreakScheduler extends Disposable {
     this.loadNextAdBreak();
   }
 
-  /** Whether the video has started without the ad before it, and has already reached the next break. */
+  /**
+   * Returns true for an ad before the video if the video has started without it, and has already reached the next
+   * break.
+   */
   private isTooLate(adBreak: AdBreak): boolean {
     const [, next] = this.getNeighbourBreaks(adBreak);
     const isPreroll = adBreak.isPreroll() && adBreak.interruptive;
@@ -99,7 +109,10 @@ export class AdBreakScheduler extends Disposable {
 
   // Cue ranges
 
-  /** The range ends where the next break begins. So a viewer who jumps over several breaks gets only the last one. */
+  /**
+   * Puts the break on the timeline. Its range ends where the next break begins, so that a viewer who jumps over several
+   * breaks gets only the last one.
+   */
   private addAdBreakCueRange(adBreak: AdBreak): void {
     const [, next] = this.getNeighbourBreaks(adBreak);
     const start = adBreak.getAdBreakStartMs();
@@ -126,7 +139,7 @@ export class AdBreakScheduler extends Disposable {
     this.module.removeAdCueRanges([range]);
   }
 
-  /** Removes a break without an ad. The previous break's range is extended over its part of the video. */
+  /** Removes a break without an ad. The previous break's range is extended up to the next break. */
   private dropAdBreak(adBreak: AdBreak): void {
     const [previous] = this.getNeighbourBreaks(adBreak);
     this.removeAdBreak(adBreak);
@@ -140,7 +153,7 @@ export class AdBreakScheduler extends Disposable {
     else this.showAdBreakAt(Number(id));
   }
 
-  /** Lets the last overlay fill the picture when the video is over. */
+  /** Lets an overlay fill the picture if it is still shown when the video is over. */
   onCueRangeExit({ end, id, start }: CueRange): void {
     const { currentBreak } = this;
     const isOver = end >= MEDIA_END && 1000 * this.module.getContentTime() > start;
@@ -155,7 +168,7 @@ export class AdBreakScheduler extends Disposable {
 
   // Showing
 
-  /** Returns the break to show for this id. */
+  /** Returns the break to show for this id, or undefined if none is ready. */
   protected getAdBreak(id: number): AdBreak | undefined {
     return this.loadedBreaks.get(id);
   }
@@ -164,7 +177,8 @@ export class AdBreakScheduler extends Disposable {
     const { currentBreak } = this;
     const slot = this.loadedBreaks.get(id);
     if (!slot) return;
-    // An ad in place of the video is never replaced. Only independent breaks wait for its end.
+    // An ad that stops the video is never replaced. Breaks that are reached meanwhile are skipped, except independent
+    // ones: these follow the ad.
     if (currentBreak?.interruptive) {
       if (slot.isIndependent()) this.pendingIndependentIds.push(id);
       return;
@@ -177,7 +191,7 @@ export class AdBreakScheduler extends Disposable {
     const isCapped = this.freqCap.isCapped(slot);
     const adBreak = isCapped ? undefined : this.getAdBreak(id);
     if (adBreak) this.showAdBreak(adBreak);
-    // A break that comes too soon after the last ad isn't removed: it may show when playback gets there again.
+    // A break that would follow the last ad too closely isn't shown, but stays: playback may get there again later.
     else if (isCapped) this.freqCap.update();
   }
 
@@ -196,12 +210,12 @@ export class AdBreakScheduler extends Disposable {
       if (!adBreak.isPreroll()) startCsiAction('video_to_ad', ['apbs']);
       this.module.interruptContent();
     }
-    // Ends the fade first, because the ad plays in the same element.
+    // Ends the video's fade-out before the ad is shown, because both play in the same element.
     this.fades?.onBreakShow(adBreak);
     adBreak.show();
   }
 
-  /** Keeps a visible overlay until another break needs its place. */
+  /** Removes a break that shows nothing in the player. An overlay stays until another break needs its place. */
   protected onAdBreakSettled(adBreak: AdBreak): void {
     if (!adBreak.isVisible) this.removeAdBreak(adBreak);
   }

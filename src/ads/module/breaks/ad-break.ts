@@ -14,19 +14,22 @@ type AdBreakEvents = {
   loadEnded: [];
   /** The video was stopped for the ad, which is now over. */
   adBreakComplete: [];
-  /** The ad doesn't stop the video. It shows, or has failed. */
+  /** An ad that doesn't stop the video is now shown, or has failed. */
   adBreakSettled: [];
 };
 
-/** One opportunity to show an ad: before, in or after the video. Its loaders are tried one after the other. */
+/**
+ * One opportunity to show an ad: before, in or after the video. Its loaders, one for each ad server, are tried one
+ * after the other.
+ */
 export class AdBreak extends EventPublisher<AdBreakEvents> {
   state: 'unloaded' | 'loading' | 'loaded' | 'error' = 'unloaded';
   ad: PlayerAd | null = null;
-  /** The video stops for this break. Assumed for a placeholder, whose ad is not known yet. */
+  /** True if the video stops for this break. Assumed for a placeholder, whose ad isn't known yet. */
   interruptive = this.isPlaceholder;
   /** False if the viewer has clicked on the ad and left. The video then stays paused after the ad. */
   resumeContentAfter = true;
-  /** Set if an ad server only wants to know whether another server's ad has filled the break. */
+  /** The manager of an ad that isn't shown: its server only wants to know whether another ad has filled the break. */
   reservationManager: AdsManager | undefined;
   isShown = false;
   private readonly remainingSpecs = this.loaderSpecs.slice();
@@ -58,7 +61,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     return this.ad?.isVisible ?? true;
   }
 
-  /** In milliseconds of the video. */
+  /** Returns the break's start in milliseconds of the video. */
   getAdBreakStartMs(): number {
     if (this.isPostroll()) return AFTER_MEDIA_END;
     // A range before the start of the media keeps the video from starting.
@@ -76,7 +79,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
 
   // Loading
 
-  /** Starts loading, or goes on with the next loader when one has given up. */
+  /** Tries the first loader. Each loader that finds no ad calls this again, to try the next one. */
   loadAdBreak(): void {
     if (this.isDisposed()) return;
     this.state = 'loading';
@@ -96,7 +99,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     else this.loadAdBreak();
   }
 
-  /** If no loader has found an ad, the page may still fill the slot beside the player. */
+  /** Called if no loader has found an ad. The page may still fill the slot beside the player. */
   private giveUp(): void {
     if (this.module.adConfig.mpu && !this.isIndependent()) {
       this.setAdBreakAd(new PageMpuAd(this.module));
@@ -107,7 +110,10 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     this.endLoading('error');
   }
 
-  /** `position`: where the ad really belongs. An overlay for the start shows some seconds later. */
+  /**
+   * Ends loading with this ad. `position`: when the ad is really shown. An overlay for the start comes some seconds
+   * later.
+   */
   setAdBreakAd(ad: PlayerAd, position = this.position): void {
     this.ad = this.registerDisposable(ad);
     this.position = position;
@@ -123,7 +129,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
 
   // Showing
 
-  /** If the break is already shown, its overlay returns to the normal size. */
+  /** Shows the ad. If it is an overlay that is already shown, it returns to its normal size. */
   show(): void {
     const { ad, isShown, module } = this;
     if (isShown) ad?.setSizeMode('normal');
@@ -147,7 +153,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     this.reportReservation(true);
   }
 
-  /** After the video's end, an overlay may fill the whole picture. */
+  /** Called after the video's end: an overlay may then fill the whole picture. */
   expand(): void {
     if (this.isShown) this.ad?.setSizeMode('fullscreen');
   }

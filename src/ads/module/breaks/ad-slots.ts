@@ -1,11 +1,11 @@
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 
-/** An overlay for the start is delayed to this second, so that the first seconds stay free. */
+/** An overlay for the video's start is shown only at this second, so that the first seconds stay free. */
 export const DELAYED_OVERLAY_SECONDS = 10;
 
 /**
- * Reads slots such as "0,30,-1": before the video, at 30 seconds and after it. The default is one break before the
- * video. Independent breaks are added to these.
+ * Reads the times of the breaks, such as "0,30,-1": before the video, at 30 seconds and after it. The default is one
+ * break before the video. Independent breaks are added to these.
  */
 export function getAdBreakPositions(adSlots = '0', independentOffsets = ''): AdBreakPosition[] {
   // Invalid numbers count as 0. Duplicates are dropped.

@@ -5,12 +5,12 @@ import { PlayerListeners } from '../../../player/modules/player-listeners';
 import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
 import type { AdModule } from '../ad-module';
 
-/** Seconds to wait beyond the minimum distance before hidden markers are checked again. */
+/** Hidden markers are checked again this many seconds after their breaks are allowed again. */
 const RECHECK_MARGIN = 2;
 
 export interface MarkedBreak {
   readonly range: CueRange;
-  /** From the current position. Negative after the break. */
+  /** Seconds from the current position to the break. Negative if the break lies behind it. */
   readonly secondsToBreak: number;
   readonly isCapped: boolean;
 }

@@ -34,7 +34,7 @@ export class ContentFade extends Disposable {
     if (change.getStateFlagChange(StateFlag.Paused) > 0) this.reset();
   }
 
-  /** `duration` is in milliseconds, also for `fadeIn`. */
+  /** Fades the video out. `duration`: in milliseconds, as for `fadeIn`. */
   fadeOut(duration: number): void {
     this.start(duration, 0);
   }

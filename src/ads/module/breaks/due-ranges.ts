@@ -4,7 +4,10 @@ import type { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerState, StateFlag } from '../../../player/state/player-state';
 import { AD_NAMESPACE } from './ad-cue-range';
 
-/** Delays breaks while the viewer drags or has paused. Afterwards, only the break at the new position counts. */
+/**
+ * Delays breaks while the viewer drags the progress bar or has paused. Afterwards, only the break at the new position
+ * is shown.
+ */
 export class DueRanges {
   private isWaiting = false;
 
@@ -21,7 +24,7 @@ export class DueRanges {
     else this.onDue(range);
   }
 
-  /** Whether a seek has led to the very end. Its break then waits until the video has ended. */
+  /** Returns true after a seek to the very end of the video. The break there waits until the video has ended. */
   private isEnding(state: PlayerState): boolean {
     const { seeking } = this.players.mainPlayer;
     return state.hasStateFlag(StateFlag.PausedForSeek) && seeking.getCurrentTime() >= seeking.getDuration();
@@ -45,7 +48,8 @@ export class DueRanges {
     const ranges = cueRanges
       .getCueRanges()
       .filter((one) => one.namespace === AD_NAMESPACE && (isDue(one) || one.contains(time)));
-    // After a drag to the very end, a range waits for the next state of the video, which is about to end.
+    // After a drag to the very end, the break there waits for the next change of the video's state: the video is about
+    // to end.
     for (const range of ranges) this.enter(range, 'applicationplayerstatechange');
   }
 }

@@ -17,16 +17,24 @@ const SAME_TIME = 1;
 
 const now = () => Date.now() / 1000;
 
-/** Also plays the breaks that a live stream announces. Afterwards it skips what the viewer has missed of the stream. */
+/**
+ * Plays the breaks in a live stream: those in the video's arguments, and those that the stream announces. After the
+ * ads, the viewer continues where the broadcast is by then.
+ */
 export class LiveAdBreakScheduler extends AdBreakScheduler {
   private nextLiveBreakId = Math.max(-1, ...this.breaks.map(({ id }) => id)) + 1;
-  /** The latest first, including breaks that are over. Each range ends where its break begins. */
+  /**
+   * The announced breaks, the latest first, including those that are over. A range begins when the ads are requested,
+   * and ends where the break begins.
+   */
   private readonly announcedBreaks: { identifier: string; range: CueRange }[] = [];
-  /** Ranges whose ads were already requested. A viewer who seeks back enters these ranges again. */
+  /**
+   * Ranges whose ads were already requested. A viewer who seeks back enters them again, but causes no second request.
+   */
   private readonly requestedRanges = new Set<CueRange>();
   /** Breaks that are loaded, but not shown yet. */
   private readonly readyBreaks: AdBreak[] = [];
-  /** Number of breaks whose time came while another one showed. */
+  /** Number of breaks whose time came while another one was shown. They follow it. */
   private pendingShows = 0;
   /** Clock time in seconds when the stream was interrupted; 0 if it isn't. */
   private interruptedAt = 0;
@@ -65,14 +73,14 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
       known.range.dispose();
       this.announcedBreaks.splice(this.announcedBreaks.indexOf(known), 1);
     }
-    // The time is random, so that not all viewers request their ads at the same moment.
+    // Each viewer requests the ads at a random time before the break, so that not all requests come at once.
     const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
     const range = createAdCueRange(LIVE_RANGE_ID, 1000 * requestTime, 1000 * start);
     this.announcedBreaks.unshift({ identifier, range });
     return range;
   }
 
-  /** Whether a break now begins before its ads would have been requested. */
+  /** Returns true if the break now begins (at `start`) before the time at which its ads would be requested. */
   private comesBeforeRequest(range: CueRange, start: PlayerTime): boolean {
     return 1000 * start <= range.start && !range.isDisposed() && !this.requestedRanges.has(range);
   }
@@ -82,7 +90,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     else if (!this.requestedRanges.has(range)) this.createLiveAdBreak(range);
   }
 
-  /** If the range belongs to a break that the stream has announced, that break begins now. */
+  /** The range of an announced break ends where the break begins, so the break is shown now. */
   override onCueRangeExit(range: CueRange): void {
     if (range.id !== LIVE_RANGE_ID) super.onCueRangeExit(range);
     else if (1000 * this.module.getContentTime() >= range.start) this.reachLiveBreak(range);
@@ -116,7 +124,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
       this.pendingShows++;
       return;
     }
-    // Skips ads that show nothing in the player.
+    // Drops ads that show nothing in the player.
     while (this.readyBreaks[0]?.isVisible === false) this.removeAdBreak(this.readyBreaks.shift()!);
     const adBreak = this.readyBreaks.shift();
     if (!adBreak) return;
@@ -148,11 +156,11 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   private returnToStream(): void {
     const { module } = this;
     module.isInterrupted = false;
-    // If the ad failed at once, the stream goes on already.
+    // If the ad failed at once, the stream already plays on.
     if (!this.interruptedAt) return;
     const missedSeconds = Math.floor(now() - this.interruptedAt);
     this.interruptedAt = 0;
-    // The broadcast may have ended before the announced break.
+    // The broadcast may have ended during the ads. There is nothing to return to then.
     if (module.application.players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return;
     module.returnToContent();
     module.seekContentSoon(this.wasPeggedToLive ? Number.POSITIVE_INFINITY : module.getContentTime() + missedSeconds);

@@ -7,7 +7,7 @@ import type { AdBreak } from './ad-break';
 import { createAdCueRange } from './ad-cue-range';
 import { ContentFade } from './content-fade';
 
-/** Marks the cue ranges in which the video fades out. Those of the breaks have another style. */
+/** Style of the cue ranges in which the video fades out. The ranges in which ads are shown have another style. */
 export const FADE_OUT_STYLE = 'zvp-ad-fadeout';
 /** Playback may notice a break up to this many milliseconds late. */
 export const BREAK_LATENESS = 500;

@@ -11,8 +11,8 @@ const PRELOAD_LEAD = 10;
 const preloadedKinds: readonly number[] = [AdLoaderKind.Zelt, AdLoaderKind.Tapwell, AdLoaderKind.Rondel];
 
 /**
- * Loads the ads in and after the video ahead, a few at a time. The breaks on the timeline are placeholders: the first
- * one that playback reaches gets the ad that was loaded first.
+ * Loads the ads in and after the video before they are due, a few at a time. The breaks on the timeline are
+ * placeholders: the first one that playback reaches gets the ad that was loaded first.
  */
 export class PreloadingAdBreakScheduler extends AdBreakScheduler {
   readonly capSeconds = this.module.adConfig.midrollFreqCap;
@@ -34,8 +34,8 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
   }
 
   /**
-   * Finds the last break before the start position, if past breaks are loaded, too. It can't be loaded ahead, because
-   * it is due at once.
+   * If playback starts within the video, returns the last break before this position. It can't be loaded ahead, because
+   * it is due at once. Returns undefined if past breaks aren't loaded at all.
    */
   private findSkippedBreak(): AdBreak | undefined {
     if (!this.loadsPastBreaks()) return undefined;
@@ -79,8 +79,8 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
   }
 
   /**
-   * Puts the first loaded ad into the placeholder. If there is none yet, the break waits until playback gets there
-   * again.
+   * Puts the first loaded ad into the placeholder. Returns undefined if no ad is ready: the placeholder then waits
+   * until playback gets there again.
    */
   private fillSlot(slot: AdBreak): AdBreak | undefined {
     const adBreak = this.preloaded.shift();
@@ -100,7 +100,7 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
 
   protected override onAdBreakLoadDone(adBreak: AdBreak): void {
     const isFirst = adBreak.isPreroll() || adBreak.position.offset === DELAYED_OVERLAY_SECONDS;
-    // The video starts without an ad in its place, so the next ads are loaded now.
+    // No ad delays the start of the video, so the ads for the next breaks are loaded now.
     if (isFirst && !adBreak.interruptive) this.preloadAdBreaks();
     super.onAdBreakLoadDone(adBreak);
   }

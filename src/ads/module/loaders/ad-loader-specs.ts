@@ -23,7 +23,6 @@ export enum AdLoaderKind {
 
 type AdLoaderClass = new (adBreak: AdBreak, module: AdModule, requestType: number) => AdLoader;
 
-/** The class for each kind of loader. */
 const adLoaders: Readonly<Record<AdLoaderKind, AdLoaderClass>> = {
   [AdLoaderKind.Zelt]: ZeltAdLoader,
   [AdLoaderKind.Tapwell]: TapwellAdLoader,
@@ -43,7 +42,7 @@ export function createAdLoader({ kind, requestType }: AdLoaderSpec, adBreak: AdB
   return new adLoaders[kind](adBreak, module, requestType);
 }
 
-/** Returns which ads of the contextual network may play in place of the video. */
+/** Returns which ads of the contextual ad network may play in place of the video, as flags of `AdRequestType`. */
 export function getInstreamRequestTypes({ zeltSkippableInstream, zeltStandardInstream }: AdConfig): number {
   return (
     (zeltStandardInstream ? AdRequestType.Instream : 0) | (zeltSkippableInstream ? AdRequestType.SkippableInstream : 0)
@@ -52,7 +51,10 @@ export function getInstreamRequestTypes({ zeltSkippableInstream, zeltStandardIns
 
 type LoaderRule = readonly [kind: AdLoaderKind, getRequestType: (config: AdConfig) => number | undefined];
 
-/** In the order in which a break tries them. If a function returns undefined, the video doesn't use the loader. */
+/**
+ * The loaders in the order in which a break tries them. If a function returns undefined, the video doesn't use that
+ * loader.
+ */
 const loaderRules: readonly LoaderRule[] = [
   [
     AdLoaderKind.Rondel,

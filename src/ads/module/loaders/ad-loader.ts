@@ -22,8 +22,8 @@ const MIN_HEIGHT = 200;
 const MIN_INSTREAM_HEIGHT = 190;
 
 /**
- * Why a loaded ad isn't shown. "removed" and "reserved" ads only want to know that they could have been. A "reserved"
- * one also wants to know whether the break gets another ad.
+ * Why a loaded ad isn't shown. "refused": it isn't allowed. "removed": its server only wants to know that it could have
+ * been shown. "reserved": the server also wants to know whether the break gets another ad.
  */
 export type AdRefusal = 'refused' | 'removed' | 'reserved';
 
@@ -103,7 +103,7 @@ export abstract class AdLoader extends Disposable {
       this.managerEvents.listen(adsManager, 'loaded', () => this.attempt(() => this.onAdLoaded(adsManager)));
       this.earlyFailures.listen(adsManager, 'log', (event) => this.logEarlyFailure(event.data, event.getAd()));
       this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => this.fail(error));
-      // A schedule without an ad for this moment only fires "contentResumeRequested".
+      // Either event means that there is no ad to show. A schedule only fires "contentResumeRequested".
       const end = adsManager.kind === 'schedule' ? 'contentResumeRequested' : 'allAdsCompleted';
       this.managerEvents.listen(adsManager, end, () => this.fail(new Error('The ad ended too soon.')));
       adsManager.init();
@@ -145,7 +145,10 @@ export abstract class AdLoader extends Disposable {
     return new OverlayAd(this.module, this.adSystem, adsManager);
   }
 
-  /** Ads in a zenicast may only link to the service's own pages. */
+  /**
+   * Returns whether the ad may link to this URL. In a zenicast (other media in place of the video's own), ads may only
+   * link to the service's own pages.
+   */
   protected isAllowed(url: string | undefined): boolean {
     return !this.module.contentVideoData.zenicastModule || !url || servicePattern.test(url);
   }
@@ -172,7 +175,7 @@ export abstract class AdLoader extends Disposable {
     this.adBreak.loadAdBreak();
   }
 
-  /** Logs an ad that fails before its break. Once an ad is shown, it logs its errors itself. */
+  /** Logs an ad that fails before its break is shown. After that, the ad logs its errors itself. */
   private logEarlyFailure(error: unknown, ad: VastAd | undefined): void {
     if (!this.adBreak.isShown) this.logFailure(error, ad?.id);
   }

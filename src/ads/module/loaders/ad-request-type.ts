@@ -3,7 +3,7 @@ export enum AdRequestType {
   Instream = 1,
   SkippableInstream = 2,
   Overlay = 4,
-  /** Beside the player. */
+  /** An ad beside the player. */
   Companion = 8,
   ProductShelf = 16,
 }

@@ -6,7 +6,7 @@ import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { buildRondelRequest } from './rondel-request';
 
-/** Requests ads from Rondel, an outside server that knows the partner's videos. */
+/** Requests ads from Rondel, an ad server outside the service. */
 export class RondelAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Rondel;
 

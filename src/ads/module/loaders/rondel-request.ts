@@ -15,7 +15,7 @@ const NETWORK = '10613';
 const isTvNamed = (name: 'brand' | 'model', ...values: string[]) =>
   values.includes(String(getPageGlobal(`environment.${name}`)).toLowerCase());
 
-/** The first entry whose test passes counts. */
+/** Names by which the Rondel server knows the player's environment. The first entry whose test passes counts. */
 const environments: readonly (readonly [name: string, test: (config: PlayerConfig) => boolean])[] = [
   ['html5_embed', (config) => config.isEmbeddedPage()],
   ['html5_ios', isIos],

@@ -9,7 +9,7 @@ import { setPageCompanion } from '../page-companions';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { AdRequestType, INSTREAM_TYPES } from './ad-request-type';
 
-/** Requests an ad by the video's own ad tag, to which it adds the position of the break. */
+/** Requests an ad by the video's own ad tag (the address of its ads), to which it adds the position of the break. */
 export class TapwellAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Tapwell;
 

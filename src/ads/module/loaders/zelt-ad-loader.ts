@@ -8,7 +8,7 @@ import { setCompanionSlotGlobals } from '../page-companions';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { AdRequestType } from './ad-request-type';
 
-/** Requests ads from the contextual network, which chooses them to fit the video. */
+/** Requests ads from the contextual ad network, which chooses them to fit the video. */
 export class ZeltAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Zelt;
 

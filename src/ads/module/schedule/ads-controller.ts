@@ -37,7 +37,7 @@ import { VmapFadeController } from './vmap-fades';
 /** Ads are fetched this many seconds before their break. */
 const PREFETCH_LEAD = 4;
 
-/** Names of the ad types that the contextual network may show. The index is the request type. */
+/** Names of the ad types that the contextual ad network may show. The index is the request type. */
 const contextualAdTypes = [undefined, 'standardvideo', 'skippablevideo', 'video'];
 
 /**
@@ -56,7 +56,7 @@ export class AdsController extends Disposable {
   private currentAd: PlayerAd | undefined;
   /** The video is over, but ads for its end are still loading. */
   isEndPending = false;
-  /** By the times of their breaks, in seconds. */
+  /** Ads that are already loaded, by the times of their breaks in seconds. */
   private readonly prefetchedAds = new Map<number, VastAd>();
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
@@ -72,7 +72,7 @@ export class AdsController extends Disposable {
 
   // The schedule
 
-  /** Throws when the schedule's times can't be read. */
+  /** Loads the schedule. Throws if the times of its breaks can't be read. */
   load(vmap: string): void {
     const { adsLoader, timings } = this.module;
     const document = parseXmlDocument(vmap);
@@ -141,7 +141,7 @@ export class AdsController extends Disposable {
     adsManager.start();
   }
 
-  /** No break is due while the viewer seeks or has paused. */
+  /** While the viewer seeks or has paused, no break becomes due. */
   private onPlayerStateChange({ state }: PlayerStateChange): void {
     const isSeeking = state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
     if (isSeeking || state.isPausedByViewer()) this.adsManager?.pauseCueTracker();
@@ -198,7 +198,8 @@ export class AdsController extends Disposable {
     const { adBreakTime } = event.data;
     if (this.prefetchedAds.size === 0) {
       timings.mark('bl');
-      // Marks that no ad delays the start of the video. If one does, the start of that ad is marked instead.
+      // Marks that no ad delays the start of the video ("fb"). If one does, the start of that ad is marked instead
+      // ("bs").
       if (adBreakTime !== 0 || !ad.isLinear()) timings.mark('fb');
     }
     this.prefetchedAds.set(adBreakTime, ad);
@@ -244,13 +245,13 @@ export class AdsController extends Disposable {
     const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
     this.module.adsLoader.completeContent();
     const adBreak = this.adsManager?.getCurrentAdBreak();
-    // Some ads are already on the screen after `completeContent`.
+    // `completeContent` may already have put the ad on the screen.
     if (adBreak?.timeOffset !== POSTROLL_OFFSET || this.currentAd?.isInterruptive()) return;
     if (ad?.isLinear()) this.makeRoomFor(ad);
     else this.isEndPending = true;
   }
 
-  /** Stops waiting for ads at the video's end if no break is left that may have some. */
+  /** Stops waiting for ads at the video's end once no break is left that may have some. */
   private onEndAnswered(): void {
     if (!this.isEndPending) return;
     setGuardedTimeout(() => {
@@ -293,7 +294,7 @@ export class AdsController extends Disposable {
   private showOverlay(ad: VastAd, adsManager: VmapAdsManager): void {
     const playerAd = createScheduledAd(this.module, ad, adsManager);
     const isIndependent = adsManager.getCurrentAdBreak()?.getBreakKind() === AdBreakKind.Independent;
-    // A shelf of products leaves the slot beside the player free.
+    // A shelf of products leaves the slot beside the player free, so the page may fill it.
     if (playerAd.adType === AdType.ProductShelf && !isIndependent) this.onCompanionBackfill(ad);
     this.showAd(playerAd);
   }

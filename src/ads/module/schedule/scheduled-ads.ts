@@ -9,7 +9,9 @@ import { MasterOverlayAd, OverlayAd } from '../ads/overlay-ads';
 import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { ProductShelfAd } from '../ads/product-shelf-ad';
 
-/** Ad systems by the names in the ads. Numbers without a name in `AdSystem` occur only in schedules. */
+/**
+ * The number of each ad system, by the names in the ads. Numbers without a name in `AdSystem` occur only in schedules.
+ */
 const adSystemIds: ReadonlyMap<string, number> = new Map([
   ['ADLUME', AdSystem.Zelt],
   ['ADLUME/ADQUIX', AdSystem.Zelt],
@@ -28,7 +30,7 @@ const adSystemIds: ReadonlyMap<string, number> = new Map([
   ['ZV:VIRAL-RESERVE', 17],
 ]);
 
-/** Returns the system that was asked first, even if the ad came from another one. */
+/** Returns the number of the ad system that was asked first, even if the ad came from another one. */
 export function getAdSystemId(ad: VastAd): number {
   return adSystemIds.get(ad.getAdSystemList()[0].toUpperCase()) ?? 0;
 }

@@ -27,7 +27,7 @@ export function removeSeenBreaks({ documentElement }: XMLDocument, seenUntil: nu
   }
 }
 
-/** Replaces the service's template, a break with a list of times, by one break for each time. */
+/** The service sends one break with a list of times. Replaces it by one break for each time. */
 export function expandVmapBreakTimes({ documentElement }: XMLDocument): void {
   const template = Array.from(documentElement.children).find((child) => child.getAttribute('timeOffset') === '#1');
   if (!template) return;

@@ -10,7 +10,7 @@ const toMs = (breakTime: number) => (breakTime === POSTROLL_OFFSET ? AFTER_MEDIA
 
 /** Marks the breaks of a schedule on the progress bar. The last range also reports that the video is over. */
 export class VmapBreakCueRanges extends BreakMarkers {
-  /** By the times of the breaks, in seconds. */
+  /** The range of each break, by the break's time in seconds. */
   private readonly ranges = this.createRanges();
 
   constructor(
@@ -35,7 +35,7 @@ export class VmapBreakCueRanges extends BreakMarkers {
     return new Map(breakTimes.map((time, i) => [time, createRange(time, i)]));
   }
 
-  /** Also removes the ranges of breaks that play, or have played. */
+  /** Returns the breaks that may still come. Removes the ranges of those that play or have played. */
   protected override listBreaks(): MarkedBreak[] {
     const { adsManager, freqCap, module, ranges } = this;
     const coming: MarkedBreak[] = [];

@@ -51,7 +51,7 @@ export class VmapFadeController extends Disposable {
     return this.ownTimes.size > 0;
   }
 
-  /** Returns the original time of a break that was moved to this second. */
+  /** Returns the original time of a break in seconds. `seconds`: the time to which the break was moved. */
   unshiftedTime(seconds: number): number {
     const time = this.ownTimes.get(seconds);
     return time === undefined ? seconds : time / 1000;
@@ -79,7 +79,7 @@ export class VmapFadeController extends Disposable {
     return 1000 * (this.module.getContentTime() - seconds);
   }
 
-  /** Ends the fade, because the ad plays in the same element. */
+  /** Called when an ad begins. Ends the fade, because the ad plays in the same element. */
   onContentPause(seconds: number): void {
     const range = this.fadeOutRanges.get(seconds);
     if (range) this.module.removeAdCueRanges([range]);

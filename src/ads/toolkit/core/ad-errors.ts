@@ -52,7 +52,7 @@ export const adErrors = {
 
 /** The error of an ad that can't be loaded ("adLoadError") or can't be played ("adPlayError"). */
 export class AdError extends Error {
-  /** True if the ad server left its place empty on purpose. The error isn't reported to that server. */
+  /** True if the ad server deliberately left its place empty. That server then gets no report of the error. */
   isIntended = false;
 
   constructor(
@@ -73,7 +73,10 @@ export class AdError extends Error {
 export const createAdLoadError = createErrorFactory('adLoadError');
 export const createAdPlayError = createErrorFactory('adPlayError');
 
-/** The created functions return `innerError` itself if it is an `AdError` already. */
+/**
+ * Returns a function that creates errors of this type. If `innerError` is an `AdError` already, it is returned as it
+ * is.
+ */
 /* @__NO_SIDE_EFFECTS__ */
 function createErrorFactory(type: AdError['type']) {
   return ([code, template]: AdErrorTemplate, innerError?: unknown, ...args: unknown[]): AdError => {
@@ -86,7 +89,7 @@ function createErrorFactory(type: AdError['type']) {
 export class AdErrorEvent extends Event {
   constructor(
     readonly error: AdError,
-    /** The context that was given with the failed request. */
+    /** The value that the caller passed with the failed request. */
     readonly userRequestContext?: unknown,
   ) {
     super('adError');

@@ -68,7 +68,7 @@ export const trackedEventNames: readonly string[] = [
   ...viewabilityImpressionNames,
 ];
 
-/** Events of an ads manager that the manager around it raises again as its own. */
+/** Some ads managers run other managers. They raise these events of the inner manager again as their own. */
 export const forwardedEventNames: readonly string[] = [
   'adMetadata',
   'callFlashVpaidMethod',

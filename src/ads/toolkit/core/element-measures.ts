@@ -20,7 +20,10 @@ export interface ElementBounds {
   readonly height: number;
 }
 
-/** Returns the element's place in the window. Outside the document, it only has its own offsets and size. */
+/**
+ * Returns the element's place in the window. For an element outside the document, returns only its own offsets and
+ * size.
+ */
 export function getElementBounds(element: Element): ElementBounds {
   if (element.isConnected) return element.getBoundingClientRect();
   const { offsetLeft = 0, offsetTop = 0, offsetWidth = 0, offsetHeight = 0 } = element as HTMLElement;

@@ -6,7 +6,10 @@ type Candidate = readonly [id: number, probability: number];
 
 const toolkitLayer = 'QmzExternalLayer';
 const viewabilityLayer = 'SeenwellExternalLayer';
-/** Prefix of layer names for forced experiments. Each of them has its own layer. */
+/**
+ * A layer is a group of experiments of which one is active. Each forced experiment gets its own layer, with this
+ * prefix.
+ */
 const FORCED_LAYER = 'FORCED_PUB_EXP_LAYER_';
 
 /** At most one of these experiments is active in a page. The service's player has its own experiment flags instead. */
@@ -40,11 +43,11 @@ const viewabilityCandidates: readonly Candidate[] = [
   [953563517, 0.01],
 ];
 
-/** Draws the toolkit's experiments for this page. Ad servers get the ids of those that are active. */
+/** Randomly selects the toolkit's experiments for this page. Ad servers get the ids of those that are active. */
 export class AdsExperimentRegistry {
-  /** Test runners draw no experiments, so that the page is the same in each run. */
+  /** In test runners, no experiments are selected, so that the page is the same in each run. */
   private isDisabled = getPageGlobal('zvTestRunner') !== undefined;
-  /** The id of the drawn experiment, by the name of its layer. */
+  /** The id of the selected experiment, by the name of its layer. */
   private readonly drawn = new Map<string, number>();
 
   constructor() {
@@ -80,7 +83,7 @@ export class AdsExperimentRegistry {
     return this.getDrawnIds().includes(id);
   }
 
-  /** Returns the ids, separated by commas, for requests to ad servers. */
+  /** Returns the ids of all active experiments, separated by commas, for requests to ad servers. */
   getActiveAdsExperimentIds(): string {
     return this.getDrawnIds().map(String).sort().join();
   }

@@ -45,7 +45,7 @@ test.for<[markup: string, cleaned?: string]>([
   Object.assign(window, { hit });
   const holder = document.body.appendChild(document.createElement('div'));
   holder.append(cleanMarkup(markup));
-  // Parses the cleaned markup once more, as a page does that gets it as text.
+  // Parses the cleaned markup again, because a page may get it as text: the result must still be safe.
   const html = holder.innerHTML;
   holder.innerHTML = html;
   expect(html).toBe(cleaned);

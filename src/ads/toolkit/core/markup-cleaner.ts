@@ -28,15 +28,15 @@ const addressAttributes: Readonly<Record<string, readonly [name: string, sanitiz
   img: ['src', sanitizeTemplateMediaUrl],
 };
 
-/** No real ad has as many tags as this. Browsers take half a minute to parse a hundred thousand nested ones. */
+/** Markup is cut off after this many tags: browsers take half a minute to parse a hundred thousand nested ones. */
 const MAX_TAGS = 5000;
-/** White space counts, too. */
+/** Markup with a longer text isn't shown at all. White space counts as text. */
 const MAX_TEXT_LENGTH = 10 * MAX_SHOWN_LENGTH;
 
 /** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {
   const text = markup.split('<', MAX_TAGS).join('<');
-  // In a document without a window, no script runs and no picture loads.
+  // `DOMParser` creates a document without a window: no script runs there, and no picture loads.
   const { body } = new DOMParser().parseFromString(toTrustedHtml(text), 'text/html');
   const clean = document.createDocumentFragment();
   copyChildren(body, clean);
@@ -53,13 +53,13 @@ function copyChildren(source: Node, target: Node): void {
 function copyElement(source: HTMLElement, target: Node): void {
   const { localName } = source;
   const copy = document.createElement(localName);
-  // If an element has thousands of attributes, browsers take seconds to list them.
+  // Looks up only the allowed names: if an element has thousands of attributes, browsers take seconds to list them.
   for (const name of allowedAttributes) {
     const value = source.getAttribute(name);
     if (value !== null) copy.setAttribute(name, value);
   }
   if (source.style.length > 0) copy.style.cssText = source.style.cssText;
-  // With any other position, the element could cover the player.
+  // Removes positions such as "fixed", because the element could cover the player.
   if (!/^(absolute|relative|static)$/.test(copy.style.position)) copy.style.removeProperty('position');
   if (hasOwn(addressAttributes, localName)) {
     const [name, sanitize] = addressAttributes[localName];

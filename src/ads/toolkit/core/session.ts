@@ -3,12 +3,11 @@ import { adsSdkSettings } from './settings';
 /** The id is below 2^52, so that every program can read it exactly. */
 export const drawRandomId = () => Math.floor(Math.random() * 2 ** 52);
 
-/** Width and height. */
 export type SlotSize = readonly [width: number, height: number];
 
 const TOKEN_LIFETIME = 3_600_000;
 
-/** Counts how often the same value came in a row. */
+/** Counts how many times in a row the same value was passed. */
 class RepeatCounter {
   private last: unknown;
   private count = 0;
@@ -24,7 +23,7 @@ class RepeatCounter {
 class AdsSdkSession {
   sessionId = drawRandomId();
   secondSessionId = drawRandomId();
-  /** 0 in the top page, 1 in a frame, 2 in a frame that can't access the top page, -1 if unknown. */
+  /** Whether this page is in a frame: 0 if not, 1 if it is, 2 if it can't access the top page either, -1 if unknown. */
   topFrameRelation = -1;
   sdkVersion = '';
   nativeSdkVersion: string | undefined;
@@ -34,7 +33,10 @@ class AdsSdkSession {
   /** The sizes that each companion slot accepts. */
   companionSlotSizes: readonly (readonly SlotSize[])[] | undefined;
   msValue: string | undefined;
-  /** Position from which the next request continues a waterfall. Only that request sends it. */
+  /**
+   * Where the next ad request continues in the ad server's list of replacements. Later requests don't send this
+   * position.
+   */
   fallbackIndex: number | undefined;
   remoteVideoElement = 0;
   /** Counts how often in a row ads are requested for the same page. */

@@ -1,12 +1,12 @@
 import { getPageUrlSignals } from './page-signals';
 
-/** These must be set before any other part of the toolkit is created. */
+/** General settings of the toolkit. They must be set before any of its other parts is created. */
 export const adsSdkSettings = {
   /** The toolkit runs in the player's own document. */
   embeddedInPlayer: false,
   /** The toolkit plays ads for the service's own player. */
   servicePlayerMode: false,
-  /** Number of wrappers that may follow one another before an ad. */
+  /** An ad server may refer to another one by a "wrapper". This many wrappers may follow one another before an ad. */
   maxWrapperLevels: 4,
   /** Hides the page's address from some measurement companies. */
   hideReferrerForVendorPings: true,
@@ -14,13 +14,15 @@ export const adsSdkSettings = {
   activityMonitorEnabled: true,
   /** The element in which ads show, if the toolkit runs in the player's document. */
   contentElement: undefined as HTMLElement | undefined,
-  /** If "always", companion slots without an ad are offered to the page's own ad library. */
+  /**
+   * If "always", the page's own ad library may fill the places for which an ad has no companion (a banner beside it).
+   */
   companionBackfill: 'always',
-  /** After an ad's video, its best companion fills the player for some seconds. */
+  /** After an ad's video, its best companion (a banner of the ad) fills the player for some seconds. */
   usesCompanionsAsEndSlate: false,
-  /** Which ads with a program run: 0 only surveys, 1 all, 2 all, but in the host page. */
+  /** Which ads that are programs may run: 0 only the service's surveys, 1 all, 2 all, but the host page runs them. */
   vpaidMode: 1,
-  /** Sets the bit 8 in the capabilities that ad servers get. */
+  /** Outside the player, adds 8 to the number by which ad servers know what the toolkit can do. */
   capabilityBit8: true,
   signedIn: false,
   /** The page around the player draws the companions itself. */
@@ -44,8 +46,9 @@ export class AdsRenderingSettings {
   bitrate = -1;
   /** Types of files that may play, all if empty. The service's player falls back to other types. */
   mimeTypes: readonly string[] = [];
-  /** The service's address, and the id of the video that the ads interrupt. */
+  /** The service's address. */
   baseUrl = '';
+  /** Id of the video that the ads interrupt. */
   contentId = '';
   /** Shows the toolkit's own UI over ads. If false, the player draws one. */
   useVideoAdUi = true;
@@ -65,7 +68,7 @@ export class AdsRenderingSettings {
   // Settings for schedules
   /** The ads of a break are requested this many seconds before it; -1 for the default. */
   prefetchSeconds = -1;
-  /** Delay of overlays that are due at the start of the video. */
+  /** An overlay that is due at the start of the video appears only after this many seconds. */
   delayedOverlaySeconds = 0;
   /** Closes an overlay after a default time if its server has given none. */
   limitsOverlayTime = true;
@@ -77,7 +80,7 @@ export class AdsRenderingSettings {
   /** Shows the info and close buttons on all overlays, not only on those of the contextual network. */
   showOverlayButtons = false;
   centersOverlays = false;
-  /** Replaces the ad server's data for a survey if that contains "zv_override". */
+  /** Replaces the ad server's data for a survey if these contain "zv_override". */
   surveyCreativeData = '';
   // Parts of the ad UI
   useFullAdUi = false;
@@ -91,7 +94,7 @@ export class AdsRenderingSettings {
 /** The player's experiment flags. */
 export interface AdsSdkFlags {
   isEnabled(name: string): boolean;
-  /** A missing flag returns 0 in the player, and NaN outside it. */
+  /** Returns the flag's number. If the flag is missing, this is 0 in the player, and NaN outside it. */
   getNumber(name: string): number;
   getString(name: string): string;
 }

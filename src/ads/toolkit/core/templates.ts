@@ -1,10 +1,12 @@
 import { isRightToLeftText } from '../../../base/dom/text-direction';
 import { UiComponent, type UiTemplate, type UiValue } from '../../../ui/ui-component';
 
-/** Replaces addresses to which an ad must not link. */
+/** Links and pictures get this address if their own isn't allowed in an ad. */
 export const INERT_AD_URL = 'about:invalid#zvInert';
 
-/** A relative address. It has no "&" before the first "/", because "&colon;" could stand for the ":" of a scheme. */
+/**
+ * Matches a relative address. Refuses "&" before the first "/", because "&colon;" could stand for the ":" of a scheme.
+ */
 const RELATIVE = '[^&:/?#]*(?:[/?#]|$)';
 const LINK = /* @__PURE__ */ new RegExp(`^(?:https?:|mailto:|${RELATIVE})`, 'i');
 const PICTURE = /* @__PURE__ */ new RegExp(
@@ -13,16 +15,18 @@ const PICTURE = /* @__PURE__ */ new RegExp(
 );
 const PARENT_FOLDER = /^[^?#]*\/(?:\.|%2e){2}(?:[/?#]|$)/i;
 
-/** Characters that could end an address in markup or in a style, also in their full-width forms. */
+/**
+ * These characters are escaped, because they could end an address in markup or in a style. Some are full-width forms.
+ */
 const UNSAFE_CHARACTERS =
   /[\0- "'()<>\\{}\x7f\x85\xa0\u2028\u2029\uff01\uff03\uff04\uff06-\uff0c\uff0f\uff1a\uff1b\uff1d\uff1f\uff20\uff3b\uff3d]/g;
 
-/** Makes the address of a link safe. */
+/** Returns the address with special characters escaped, or `INERT_AD_URL` if ads must not link to it. */
 export function sanitizeTemplateUrl(url: string): string {
   return LINK.test(url) && !PARENT_FOLDER.test(url) ? normalizeUrl(url) : INERT_AD_URL;
 }
 
-/** Makes the address of a picture safe. */
+/** Returns the picture's address with special characters escaped, or `INERT_AD_URL` if ads must not load it. */
 export function sanitizeTemplateMediaUrl(url: string): string {
   return PICTURE.test(url) ? normalizeUrl(url) : INERT_AD_URL;
 }
@@ -38,7 +42,7 @@ export function buildDirAttribute(text: string): { dir?: 'rtl' } {
   return isRightToLeftText(text) ? { dir: 'rtl' } : {};
 }
 
-/** Texts of ad servers belong into `data`: in the template, a "{{name}}" in them would be a binding. */
+/** Creates an element from a template. Pass texts of ad servers as `data`: a "{{name}}" in the template is replaced. */
 export function renderTemplateToElement(
   template: UiTemplate,
   data: Readonly<Record<string, UiValue>> = {},

@@ -8,7 +8,10 @@ import { findCompanionWebsiteCard } from '../model/website-cards';
 import { CardsSliderCompanion } from './cards-slider-companion';
 import { WebsiteActionsCompanion } from './website-actions-companion';
 
-/** If an ad has no companion, makes one from its cards. Its wrappers' cards are preferred. */
+/**
+ * If an ad has no companion (a banner beside the player), makes one from its cards, preferably from those of its
+ * wrappers.
+ */
 export function addCardCompanions(ad: VastAd): void {
   const { adCards, selectedCreative, wrapperParent } = ad;
   if (selectedCreative && wrapperParent) addCardCompanions(wrapperParent);
@@ -32,7 +35,10 @@ function buildCardsSliderCompanion(ad: VastAd, cards: readonly AdCard[]): void {
   setSingleCompanion(ad, new CardsSliderCompanion(shown, ad.getClickThroughUrl(), clickUrls));
 }
 
-/** Does nothing unless there is a card with all pictures and a headline. */
+/**
+ * Makes a companion from the ad's website card. Does nothing if there is no such card, or if it lacks a picture or
+ * headline.
+ */
 export function buildWebsiteActionsCompanion(ad: VastAd, cards: readonly AdCard[]): void {
   const card = findCompanionWebsiteCard(cards);
   const website = card?.getWebsiteCard();

@@ -11,7 +11,7 @@ export const makeAdBadge = (): UiTemplate => ({
   text: translateMessage('Ad'),
 });
 
-/** An icon that explains the ad. The page's own script opens the text. */
+/** An icon with a text that explains the ad. A script of the service's page shows the text. */
 export function makeAdInfoCard(...classes: string[]): UiTemplate {
   return {
     tag: 'div',

@@ -34,7 +34,7 @@ export class CardsSliderCompanion extends CompanionCreative {
       const lastIndex = Math.max(this.cards.length - VISIBLE_CARDS, 0);
       this.index = clamp(this.index + step, 0, lastIndex);
       list!.style.left = `${(-100 * this.index) / VISIBLE_CARDS}%`;
-      // Hides the other cards, so that the keyboard can't reach them: a focus there would scroll the row.
+      // Hides the cards that aren't in view, so that the keyboard can't reach them: a focus there would scroll the row.
       Array.from(list!.children).forEach((item, i) => {
         const isInView = i >= this.index && i < this.index + VISIBLE_CARDS;
         (item as HTMLElement).style.visibility = isInView ? '' : 'hidden';
@@ -48,7 +48,7 @@ export class CardsSliderCompanion extends CompanionCreative {
     if (previous) this.domListeners.listen(previous, 'click', () => move(-1));
     if (next) this.domListeners.listen(next, 'click', () => move(1));
     move(0);
-    // This doesn't report clicks on the advertiser's own link.
+    // Reports clicks on the cards, but not on the link to the advertiser's page.
     this.domListeners.listen(element, 'click', ({ target }: MouseEvent) => {
       if (!(target as Element).classList.contains('ad-companion-clickthrough')) sendTrackingPings(this.clickUrls);
     });

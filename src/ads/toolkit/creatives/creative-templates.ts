@@ -8,7 +8,9 @@ interface ImageContainerOptions {
   readonly children?: readonly UiChild[];
 }
 
-/** Without `children`, this is an empty space of the creative's size. */
+/**
+ * A box of the creative's size or, with `isFitted`, without a size of its own. Without `children`, the box is empty.
+ */
 export function makeImageContainer(
   { elementId: id, width, height }: { elementId: string; width: number; height: number },
   { isFitted, children }: ImageContainerOptions = {},

@@ -5,7 +5,10 @@ import { CompanionCreative, type Size } from '../model/resource-creatives';
 /** The message that a companion's frame sends to the page after each click. */
 export const COMPANION_CLICK_MESSAGE = 'zuvio-companion-click';
 
-/** Makes links open in new windows, because the frame is too small, and reports clicks to the page. */
+/**
+ * Comes before the ad's markup. Opens links in new windows, because the frame is too small, and reports clicks to the
+ * page.
+ */
 const framePrelude = `<base target="_blank"><style>body{margin:0;overflow:hidden}</style><script>
 addEventListener('click', ({ target }) => {
   const link = target.closest('a,area');
@@ -20,13 +23,18 @@ export class HtmlCompanionCreative extends CompanionCreative {
     super(id, size, 'Html', creativeType, markup);
   }
 
-  /** In the player, markup that only consists of scripts has no content. */
+  /**
+   * Whether there is anything to see. The player removes scripts, so markup that only consists of them has no content.
+   */
   protected override hasContent(): boolean {
     const content = cleanMarkup(this.resource);
     return Boolean(content.textContent?.trim() || content.querySelector('img, iframe, hr, [bgcolor], [style]'));
   }
 
-  /** For the page around the player: the original markup with its scripts, in a frame that can't access the page. */
+  /**
+   * Returns the original markup with its scripts, in a frame that can't access the page. For the page around the
+   * player.
+   */
   override getHtml(): string {
     const frame = document.createElement('iframe');
     frame.setAttribute('frameborder', '0');
@@ -36,13 +44,13 @@ export class HtmlCompanionCreative extends CompanionCreative {
     return this.buildCreativeWrapper(frame, ...this.buildTrackingFrames()).outerHTML;
   }
 
-  /** For the player's own document: the markup without scripts and the like. */
+  /** Builds the element for the player's own document, from the markup without scripts and other unsafe parts. */
   protected override buildElement(): HTMLElement {
     const content = document.createElement('div');
     content.append(cleanMarkup(this.resource));
     this.attachClickHandler(content);
     const wrapper = this.buildCreativeWrapper(content);
-    // Without this, the content could cover the player and take its clicks.
+    // Cuts off what is larger than the companion: it could cover the player and take its clicks.
     if (this.width > 0 && this.height > 0) wrapper.style.overflow = 'hidden';
     return wrapper;
   }

@@ -16,7 +16,7 @@ export class ImageCompanionCreative extends CompanionCreative {
   override getHtml(): string {
     const element = this.getElement();
     if (!this.isCompanion) return element.outerHTML;
-    // A copy in a document without a window doesn't load the picture.
+    // Copies the element into a document without a window, where the picture doesn't load when it gets its address.
     const copy = document.implementation.createHTMLDocument('').importNode(element, true);
     copy.querySelector('img')?.setAttribute('src', this.getPictureUrl());
     return copy.outerHTML;
@@ -28,7 +28,7 @@ export class ImageCompanionCreative extends CompanionCreative {
     return element;
   }
 
-  /** The picture of a companion has no address here. It gets one only where the companion is shown. */
+  /** Builds the picture with its link. A companion's picture gets its address only where the companion is shown. */
   protected override buildElement(isFitted: boolean): HTMLElement {
     if (this.isHidden()) return renderTemplateToElement(makeImageContainer(this));
     const image = {

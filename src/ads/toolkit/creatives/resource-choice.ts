@@ -41,7 +41,7 @@ function chooseResource(resources: readonly VastResource[]): VastResource {
   return resources[0];
 }
 
-/** Creates a creative for the best of the resources. Without any, the creative is empty. */
+/** Creates a creative from the best of the resources, or an empty one if there are none. */
 export function createResourceCreative(id: string, size: Size, resources: readonly VastResource[]): CompanionCreative {
   if (resources.length === 0) return new CompanionCreative(id, size, '', undefined, '');
   const resource = chooseResource(resources);
@@ -53,7 +53,7 @@ export function createResourceCreative(id: string, size: Size, resources: readon
   return new CompanionCreative(id, size, resourceType, creativeType, content);
 }
 
-/** Needs at least one resource. Those that aren't chosen become alternatives. */
+/** Creates a companion from the best resource, and its alternatives from all others. Needs at least one resource. */
 export function buildCompanionEntry(
   { id, adSlotId, apiFramework, size }: CreativeAttributes,
   clickThroughUrl: string | undefined,

@@ -20,7 +20,7 @@ export interface DisplayContainerView {
   usesServicePlayer(): boolean;
   /** Whether to play the service's video if it is among an ad's files. */
   prefersServiceVideo(): boolean;
-  /** -1 means the full width or height. */
+  /** Sets the size in pixels. -1 means the full width or height. */
   setSize(width: number, height: number): void;
 }
 
@@ -34,7 +34,10 @@ export class AdDisplayContainer implements DisplayContainerView {
     private readonly clickElement: HTMLElement | null,
     playerApi: PlainPlayerApi | undefined,
     getErrorDetails: AdErrorDetails,
-    /** Creates the display for pages without the player. A parameter, so that the player's scripts leave it out. */
+    /**
+     * Creates the display for pages without the player. Passed as a parameter, so that the player's scripts leave it
+     * out.
+     */
     createStandaloneDisplay?: (container: HTMLElement, servicePlayer?: AdVideoPlayer) => StandaloneDisplay,
   ) {
     this.servicePlayer = playerApi && new ChromelessAdPlayer(playerApi, getErrorDetails);
@@ -52,7 +55,7 @@ export class AdDisplayContainer implements DisplayContainerView {
     return this.standalone ? this.standalone.videoPlayer : this.servicePlayer;
   }
 
-  /** Call this while a touch is handled: phones load media only then. */
+  /** Prepares the media elements for ads. Call this while the page handles a touch: phones load media only then. */
   initialize(): void {
     this.standalone?.initialize();
   }

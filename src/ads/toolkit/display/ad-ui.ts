@@ -32,22 +32,22 @@ export const adInfoEvents = [
 export interface AdUi extends EventDispatcher {
   readonly config: AdUiConfig;
   show(): void;
-  /** Returns false if the ad can't be skipped. */
+  /** Skips the ad. Returns false if it can't be skipped. */
   skip(): boolean;
-  /** Times are in seconds. `adPosition` is the ad's number in the break, starting at 1. */
+  /** Shows the ad's state. Times are in seconds. `adPosition` is the ad's number in the break, starting at 1. */
   update(time: number, bufferedTime: number, duration: number, adPosition: number, totalAds: number): void;
   setAdStarted(): void;
   setMuteToggleState(isMuted: boolean): void;
-  /** Whether a click beside the controls leads to the advertiser. */
+  /** Sets whether a click beside the controls leads to the advertiser. */
   setClickLayerActive(isActive: boolean): void;
   hideClickLayer(): void;
   disposeSkipControl(): void;
-  /** Whether the cards beside the ad are open. */
+  /** Sets whether the cards beside the ad are open. */
   setDrawerOpen(isOpen: boolean): void;
   setEndcapPlayerClasses(isShown: boolean): void;
   playBrandPrecap(milliseconds: number): void;
   setAdIcons(icons: readonly VastIcon[]): void;
-  /** An empty text selects the default text. */
+  /** Sets the text of the link to the advertiser. An empty text selects the default text. */
   setVisitAdvertiserText(text: string): void;
   setAdVideoTitle(title: string): void;
   setAdChannel(authorName: string, iconUrl: string): void;

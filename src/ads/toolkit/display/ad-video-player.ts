@@ -58,7 +58,9 @@ export const adVideoMimeTypes: readonly string[] = [
   'audio/mp4',
 ];
 
-/** Plays the files of linear ads, one at a time. Times are in seconds, the volume goes from 0 to 1. */
+/**
+ * Plays the files of ads that interrupt the video, one at a time. Times are in seconds, the volume goes from 0 to 1.
+ */
 export abstract class AdVideoPlayer extends EventDispatcher {
   /** Returns the file that fits best. `bitrate` is the preferred one in kbps, -1 for none. */
   abstract selectMediaFile(
@@ -84,17 +86,17 @@ export abstract class AdVideoPlayer extends EventDispatcher {
   abstract isFullscreen(): boolean;
   abstract hasPlayedTo(time: number): boolean;
   abstract setCurrentTime(time: number): void;
-  /** Time of the ad or, if `playerType` is 1, of the video. Returns -1 if it is unknown. */
+  /** Returns the time of the ad or, if `playerType` is 1, of the video. Returns -1 if the time is unknown. */
   abstract getCurrentTime(playerType?: number): number;
   abstract getBufferedTime(): number;
-  /** -1 until the ad has started. */
+  /** Returns the duration of the ad, or -1 until the ad has started. */
   abstract getDuration(): number;
   abstract isEnded(): boolean;
   abstract getSize(): { width: number; height: number };
   abstract isSeeking(): boolean;
   /** Returns the reason for which the ad failed. */
   abstract getError(): AdError | undefined;
-  /** The player raises no events before this call. */
+  /** Starts to raise events: the player raises none before this call. */
   abstract startTracking(): void;
   abstract stopTracking(): void;
 

@@ -47,16 +47,16 @@ export interface ServicePlayerApi {
 
 /** Additional methods from the module that shows the ads. */
 interface AdPlayerOwner {
-  /** Whether the event only informs the host page about an ad, and isn't a new state of the ad player. */
+  /** Returns true if this state only informs the host page about an ad, and isn't a new state of the ad player. */
   isAdStateEcho?(state: number): boolean;
-  /** Whether the viewer has paused, even if this was before the ad. */
+  /** Whether the viewer has paused the player, even if this was before the ad. */
   isPausedByViewer?(): boolean;
 }
 
 export type ServicePlayerListener = (event: { data: never }) => void;
 
 const TICK_MS = 100;
-/** If playback jumps ahead by more than this many seconds, the viewer has caused it. */
+/** If playback jumps ahead by more than this many seconds, the viewer has caused the jump, which may be undone. */
 const MAX_JUMP = 1.5;
 
 enum ApiState {
@@ -83,7 +83,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   private readonly loadTimer = this.registerDisposable(new PatienceTimer(() => this.onLoadTimeout()));
   private ticker: TimerHandle | undefined;
 
-  /** Listeners for events of the ad player. States of the video itself have another event. */
+  /** Listeners for events of the ad player. The states of the video itself aren't among them. */
   private readonly playerListeners: Readonly<Record<string, ServicePlayerListener>> = {
     onAdStateChange: ({ data }) => {
       if (!this.api.isAdStateEcho?.(data)) this.onStateChange(data);
@@ -106,7 +106,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   constructor(
     playerApi: PlainPlayerApi | ServicePlayerApi,
     private readonly getErrorDetails: AdErrorDetails = () => '',
-    /** Whether the player also shows the video. Then ads must not change its volume. */
+    /** Whether the player also shows the video. Ads must not change the volume of such a player. */
     private readonly isShared = true,
   ) {
     super();
@@ -181,7 +181,9 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     return this.videoUrl;
   }
 
-  /** If the viewer has paused before the ad starts, the ad is paused, too, and waits without a time limit. */
+  /**
+   * Plays the ad. If the viewer has paused before its start, pauses the ad instead, without a time limit for loading.
+   */
   play(): void {
     if (!this.videoUrl) return;
     if (!this.started && this.api.isPausedByViewer?.()) {
@@ -198,7 +200,10 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     }
   }
 
-  /** Runs for each press on "play". A pending timer keeps its time, so that impatient viewers wait no longer. */
+  /**
+   * Limits the time for loading. Pressing "play" again doesn't restart the limit, so that impatient viewers wait no
+   * longer.
+   */
   private startLoadTimer(): void {
     if (this.isPlayIssued && getAdsSdkFlags().isEnabled('vak_disable_reset_active_media_load_timeout')) return;
     const timeout = this.options?.timeout ?? 0;
@@ -230,7 +235,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     return this.api.isMuted();
   }
 
-  /** Doesn't change the volume of a shared player, because that is set by the viewer. */
+  /** Sets the volume, from 0 to 1. If the player also shows the video, only the viewer may change its volume. */
   setVolume(volume: number): void {
     if (!this.isShared) this.api.setVolume(Math.min(Math.max(100 * volume, 0), 100));
     this.raise('volumeChange');
@@ -361,7 +366,9 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   }
 }
 
-/** Whether to undo jumps. Some systems play ads in their own player, where viewers can drag the progress bar. */
+/**
+ * Whether jumps ahead are undone. Some systems play ads in their own player, where viewers can drag the progress bar.
+ */
 function mustSeekBack(): boolean {
   const flags = getAdsSdkFlags();
   if (flags.isEnabled('seek_back_for_all')) return true;

@@ -59,7 +59,7 @@ function makeAd(required: string, ...companions: [size: string, slot?: string][]
       <CompanionClickThrough>https://ads.example</CompanionClickThrough>
       <CompanionClickTracking>${CLICK}</CompanionClickTracking></Companion>`;
   });
-  // In the service's player, high companions would be left out.
+  // Parses the ad as outside the service's player, because that leaves out high companions.
   adsSdkSettings.servicePlayerMode = false;
   const [ad] = parseVastAds(
     parseXmlDocument(`<VAST version="3.0"><Ad id="1"><InLine><AdSystem>tresk</AdSystem><Creatives>
@@ -129,7 +129,7 @@ test('a page without slots shows no ad that needs them', () => {
   manager = new CompanionManager();
   expect(manager.fillCompanionSlots(makeAd('any', ['728x90']))).toBeUndefined();
   expect(manager.hasCompanions()).toBe(false);
-  // After 16 seconds, the manager no longer waits for slots. Such an ad still doesn't show.
+  // After 16 seconds, the manager no longer waits for slots. An ad that needs them still isn't shown.
   vi.advanceTimersByTime(16_000);
   manager.fillCompanionSlots(makeAd('any', ['728x90']));
   expect(manager.hasCompanions()).toBe(false);

@@ -9,11 +9,11 @@ import { canDoWithoutCompanions, matchCompanionSlots } from './companion-matchin
 import { CompanionService, type CompanionServiceEvent } from './companion-service';
 import { attempt } from './publisher-tag';
 
-/** Shows an ad's companions in the page's slots, as soon as these are known. */
+/** Shows an ad's companions (banners beside the player) in the places that the page has for them, its slots. */
 export class CompanionManager extends EventDispatcher {
   initialized = false;
   private slots: readonly CompanionSlot[] = [];
-  /** The ad whose companions wait for the slots. */
+  /** The ad whose companions wait until the page's slots are known. */
   private pendingAd: VastAd | undefined;
   private areRequiredShown = true;
   /** Raises the events of the last ad's companions. */
@@ -43,7 +43,10 @@ export class CompanionManager extends EventDispatcher {
     return this.areRequiredShown;
   }
 
-  /** Returns an object that raises "companion_impression" and "companion_click", or nothing if the ad must not play. */
+  /**
+   * Shows the ad's companions. Returns an object that raises "companion_impression" and "companion_click", or nothing
+   * if the ad must not play.
+   */
   fillCompanionSlots(ad: VastAd): EventDispatcher | undefined {
     this.fillEvents?.dispose();
     this.fillEvents = new EventDispatcher();
@@ -79,7 +82,7 @@ export class CompanionManager extends EventDispatcher {
     if (unfilledSlots.length > 0) this.offerUnfilledSlots(ad, unfilledSlots);
   }
 
-  /** Lets the page's own ad library fill the slots that are left. */
+  /** Lets the page's own ad library fill the slots for which the ad has no companion. */
   private offerUnfilledSlots(ad: VastAd, slots: readonly CompanionSlot[]): void {
     const companionAds = this.service.getCompanionAds();
     if (!companionAds || !isAdSystemIn(getAdSystemChain(ad)[0], 'publisherAdServer')) return;

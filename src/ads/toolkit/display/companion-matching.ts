@@ -52,7 +52,7 @@ function fillSlot(ad: VastAd, slot: CompanionSlot, { builtByToolkit, creative }:
   };
 }
 
-/** Returns the companions that belong to the selected creative. */
+/** Returns the companions that belong to the selected creative, with the number of them that must be shown. */
 function getRequiredCompanionGroup(ad: VastAd): CompanionGroup | undefined {
   const sequence = ad.selectedCreative?.sequence;
   if (sequence === undefined) return undefined;

@@ -19,7 +19,7 @@ import {
 } from './publisher-tag';
 
 const POLL_MS = 100;
-/** How long to wait for the page's ad library. */
+/** How long to wait for the page's ad library, in ms. */
 const PATIENCE_MS = 15_000;
 
 export class CompanionServiceEvent extends Event {
@@ -41,7 +41,7 @@ export class CompanionServiceEvent extends Event {
   }
 }
 
-/** Knows the page's slots for companions. The page's own ad library fills them. */
+/** Knows the page's places for companions (banners of an ad), its slots. The page's own ad library fills them. */
 export class CompanionService extends EventDispatcher {
   initialized = false;
   /** Impression addresses of an ad that only consists of companions. Called when these are in their slots. */
@@ -55,7 +55,10 @@ export class CompanionService extends EventDispatcher {
   private deadline = 0;
   private poll: TimerHandle | undefined;
 
-  /** Raises "companions_success" or "companion_initialization_failed" later. Does nothing if the page can't be read. */
+  /**
+   * Looks for the page's slots. At the end, raises "companions_success" or "companion_initialization_failed", but
+   * nothing if the page can't be read.
+   */
   initialize(): void {
     if (this.initialized) return;
     if (isWindowAccessible(window.top)) this.checkCompanionServiceReady();
@@ -191,7 +194,7 @@ export class CompanionService extends EventDispatcher {
     return Boolean(service) && attempt(() => service?.isAdRequestFinished?.()) !== false;
   }
 
-  /** Call this when the ads of a video have ended. */
+  /** Tells the page's ad library that the ads of a video have ended, and that a new session begins. */
   resetVideoSession(sessionId: number): void {
     this.correlator = sessionId;
     this.setPublisherVideoContent('', '');

@@ -41,7 +41,7 @@ export class CompanionSlotWatch extends Disposable {
     else this.listeners.listen(this.frameWatcher, 'ifload', init);
   }
 
-  /** A click in a frame of another site is noticed only if the frame sends a message. */
+  /** Reports that the companion is shown, then its clicks. Frames of other sites report their clicks by a message. */
   private initCompanionSlot(place: Element): void {
     const tellClick = () => this.tell('companion_click', this.slot);
     this.tell('companion_slot_init', this.slot);

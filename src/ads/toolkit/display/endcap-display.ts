@@ -5,7 +5,7 @@ import type { AdVideoPlayer } from './ad-video-player';
 /** Something that is shown for some seconds after an ad's video. Raises "timeUpdate", "end", "skip" and "click". */
 export interface EndcapDisplay extends EventDispatcher {
   start(): void;
-  /** Continues after `pause`. */
+  /** Continues the countdown after `pause`. */
   play(): void;
   pause(): void;
   /** In seconds. */
@@ -14,9 +14,9 @@ export interface EndcapDisplay extends EventDispatcher {
 
 /** Creates what is shown after an ad's video. */
 export interface EndcapDisplays {
-  /** Has a countdown and a skip button. `element` contains the ad server's content. */
+  /** Shows `element`, which contains the ad server's content, with a countdown and a skip button. */
   createEndSlate(element: HTMLElement, seconds: number): EndcapDisplay;
-  /** Returns nothing if this type of card can't be shown. */
+  /** Shows one of the ad's cards with a countdown. Returns nothing if this type of card can't be shown. */
   createCardEndcap(
     player: AdVideoPlayer,
     container: HTMLElement,

@@ -17,7 +17,7 @@ export interface FrameMessage {
   readonly channel: string;
 }
 
-/** Returns nothing for messages that aren't from the toolkit. */
+/** Reads a message between the toolkit's frames. Returns nothing for any other message. */
 export function parseFrameMessage(text: unknown): FrameMessage | undefined {
   if (typeof text !== 'string' || !text.startsWith(PREFIX)) return undefined;
   try {
@@ -48,7 +48,7 @@ export abstract class QueuedMessageChannel extends EventDispatcher {
   private queue: Parameters<QueuedMessageChannel['send']>[] = [];
   private connected = false;
 
-  /** The id "*" accepts messages of every session. */
+  /** Only messages with this session id are accepted. The id "*" accepts messages of every session. */
   constructor(readonly sessionId = makeClientNonce().replace(/[-_]/g, '0')) {
     super();
   }

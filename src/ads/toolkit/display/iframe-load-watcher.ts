@@ -51,5 +51,5 @@ export class IframeLoadWatcher extends EventDispatcher {
   }
 }
 
-/** Returns nothing for a frame of another site. */
+/** Returns the frame's `<body>`, or nothing if the frame shows another site. */
 export const getIframeBody = ({ contentDocument }: HTMLIFrameElement) => contentDocument?.body;

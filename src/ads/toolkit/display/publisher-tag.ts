@@ -51,7 +51,7 @@ export function attempt<Result>(call: () => Result): Result | undefined {
   }
 }
 
-/** True as soon as the page has requested the library, even if that hasn't loaded yet. */
+/** True as soon as the page has requested its ad library, even if the library hasn't loaded yet. */
 export const isPublisherTagPresent = ({ vexatag }: PublisherWindow) => vexatag?.cmd !== undefined;
 
 export const getPublisherCompanionAds = (page: PublisherWindow | undefined) =>

@@ -38,14 +38,14 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   private fullscreenTimer: TimerHandle | undefined;
   private wasFullscreen = false;
   private volume = -1;
-  /** Set only while an error is reported. */
+  /** The error that is being reported; empty at all other times. */
   errorText = '';
 
   constructor(private readonly elementId: string) {
     super();
   }
 
-  /** Creates the player only when a video needs it. */
+  /** Starts to create the player. Called when a video is loaded, so that pages without ads don't need the player. */
   private requestPlayer(): void {
     if (this.isRequested) return;
     this.isRequested = true;
@@ -131,7 +131,10 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.call('cueVideoByPlayerVars', vars);
   }
 
-  /** If the player isn't ready, it plays nothing else, so the video can be cued at once. */
+  /**
+   * Loads the next video while another one plays. Before the player is ready, nothing plays: the video is loaded at
+   * once.
+   */
   preloadVideoByPlayerVars(vars: Record<string, unknown>): void {
     if (this.player) this.player.preloadVideoByPlayerVars(vars);
     else this.cueVideoByPlayerVars(vars);
@@ -219,7 +222,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   }
 }
 
-/** Calls the page's own callback, too, because the page may also wait for the interface. */
+/** Calls `run` when the service's scripting interface has loaded, after the page's own function that waits for this. */
 function whenScriptingIsReady(run: () => void): void {
   const page = window as ScriptingWindow;
   if (page.ZV?.Player) {

@@ -15,7 +15,7 @@ const CUSTOM_PLAYBACK_EXPERIMENT = 136961005;
 export interface VideoDisplayBox extends DisposableLike {
   readonly videoElement: HTMLVideoElement;
   readonly clickElement: HTMLElement | null;
-  /** Call this while a touch is handled: phones load media only then. */
+  /** Prepares the media element for ads. Call this while the page handles a touch: phones load media only then. */
   initialize(): void;
   show(): void;
   hide(): void;
@@ -60,7 +60,7 @@ export class StandaloneDisplay extends Disposable {
   private bridge: DisplayBridge | undefined;
   private scriptedPlayer: ScriptedPlayer | undefined;
 
-  /** `servicePlayer` is used on devices that can't play ads anywhere else. */
+  /** Devices that can play ads only in the service's player use `servicePlayer`. */
   constructor(
     container: HTMLElement,
     servicePlayer: AdVideoPlayer | undefined,
@@ -94,7 +94,7 @@ export class StandaloneDisplay extends Disposable {
     }
   }
 
-  /** Call this when the owner's methods can be used. */
+  /** Lets a toolkit in another frame show its ads here. Call this when the methods of `owner` can be used. */
   openBridge(owner: DisplayOwner): void {
     this.bridge = this.registerDisposable(this.parts.createBridge(this.box, this, owner));
   }
@@ -114,7 +114,7 @@ export class StandaloneDisplay extends Disposable {
     return this.videoDisplay?.clickElement ?? null;
   }
 
-  /** Creates a player for each ads manager. All of them use the same frame. */
+  /** Creates a player for one ads manager. The players of all managers use the same frame. */
   createServicePlayer(): AdVideoPlayer {
     this.scriptedPlayer ??= this.registerDisposable(new ScriptedPlayer(PLAYER_ELEMENT));
     const player = this.scriptedPlayer;
@@ -134,7 +134,7 @@ export class StandaloneDisplay extends Disposable {
     this.videoDisplay?.hide();
   }
 
-  /** -1 means the full width or height. */
+  /** Sets the size in pixels. -1 means the full width or height. */
   setSize(width: number, height: number): void {
     const { style } = this.box;
     if (width === -1) style.right = style.left = '0';

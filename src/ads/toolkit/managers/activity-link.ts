@@ -8,11 +8,11 @@ import {
   type VideoMetadataProvider,
 } from '../tracking/direct-monitor';
 
-/** Returns the monitor that reports how ads are seen. */
+/** Returns the monitor that reports how much of each ad is seen. */
 export const getActivityEvents = (): ActivityMonitor | DirectActivityMonitor =>
   adsSdkSettings.embeddedInPlayer ? getDirectActivityMonitor() : getActivityMonitor();
 
-/** Tells the code that measures ads the current state of a manager's ad. */
+/** Gives the current state of a manager's ad to the code that measures how much of the ad is seen. */
 export class ActivityLink extends Disposable {
   constructor(private readonly getSnapshot: VideoMetadataProvider) {
     super();
@@ -25,7 +25,10 @@ export class ActivityLink extends Disposable {
     if (ad) monitor.setVideoMetadataProvider(ad.instanceId, this.getSnapshot);
   }
 
-  /** Called when the manager is initialized. Outside the player, only the ads of the latest manager are measured. */
+  /**
+   * Called when the manager is initialized. Outside the player, only one manager's ads are measured: from now on, this
+   * one's.
+   */
   open(): void {
     if (!adsSdkSettings.embeddedInPlayer) getActivityMonitor().videoMetadataProvider = this.getSnapshot;
   }

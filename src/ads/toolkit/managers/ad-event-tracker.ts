@@ -10,7 +10,7 @@ import { getActivityMonitor } from '../tracking/activity-monitor';
 import { getDirectActivityMonitor, type ViewabilityReport } from '../tracking/direct-monitor';
 import { type MacroValues, sendTrackingPing } from '../tracking/tracking-urls';
 
-/** Events that are reported each time. All others are reported once per ad. */
+/** Events that are reported each time they occur. All others are reported once per ad. */
 const repeatableEvents = [
   'progress',
   'click',
@@ -38,7 +38,7 @@ export class AdEventTracker {
   adInstanceId = '';
   macros: MacroValues = {};
   readonly trackingEvents = new TrackingEvents();
-  /** The latest reports on how much of the ad was seen, by event. Used if the report for an event comes too late. */
+  /** How much of the ad was seen, by event. Used if the newest report for an event comes too late. */
   readonly viewabilityByEvent = new Map<string, string>();
   private readonly impressionUrls: string[] = [];
   private isImpressionSent = false;
@@ -109,7 +109,10 @@ export class AdEventTracker {
     this.trackAdEvent(type);
   }
 
-  /** Sends the event with its viewability report, which may take a moment to arrive outside the player. */
+  /**
+   * Reports the event, together with how much of the ad was seen. Outside the player, this may take a moment to find
+   * out.
+   */
   private trackAdEvent(type: string, urls: readonly string[] = this.trackingEvents.getTrackingUrls(type)): void {
     if (adsSdkSettings.embeddedInPlayer) {
       this.sendTrackedEvent(type, urls, getDirectActivityMonitor().handleVastEventDirectly(type, this.adInstanceId));
@@ -132,7 +135,10 @@ export class AdEventTracker {
     this.send(type, urls, completed);
   }
 
-  /** An ad can't be abandoned before it was seen or after its end, and it can't be completed after a skip. */
+  /**
+   * Returns false for most repeated events, for "abandon" before the ad was seen or after its end, and for "complete"
+   * after a skip.
+   */
   private mayPingTrackingEvent(type: string): boolean {
     if (repeatableEvents.includes(type)) return true;
     if (this.pingedEvents.has(type)) return false;
@@ -152,7 +158,7 @@ export class AdEventTracker {
     }
   }
 
-  /** Each measurement company only gets its own report. */
+  /** Returns the macros for a tracking address. Each measurement company only gets its own report. */
   private buildMacros(url: string, report: ViewabilityReport): MacroValues {
     const macros: Record<string, unknown> = { ...this.macros, VIEWABILITY: report.viewability ?? 'na' };
     for (const [macro, field] of vendorMacros) setVendorViewabilityMacro(macros, url, macro, report[field]);

@@ -59,23 +59,24 @@ export interface AdEventData {
   /** An error after which other ads may still play. */
   log: AdError;
   volumeChange: { readonly volume: number };
-  /** Asks the host page to run a Flash ad, and to call its methods. */
+  /** Asks the host page to run a Flash ad. */
   initInsecureFlashVpaid: { readonly url: string };
+  /** Asks the host page to call a method of this Flash ad. */
   callFlashVpaidMethod: { readonly methodName: string; readonly args: readonly unknown[] };
-  /** Asks the host page to create or remove the frame of a VPAID ad. */
+  /** Asks the host page to create or remove the frame of an ad that is a program. */
   vpaidEvent: {
     readonly action: 'createFriendlyIframe' | 'destroyFriendlyIframe';
     /** Messages to and from this ad contain the same id. */
     readonly sessionId: string;
   };
-  /** The viewer did something in a VPAID ad, which defines its own ids. */
+  /** The viewer did something in an ad that is a program. Each program defines its own ids. */
   interaction: { readonly id: unknown };
   // Events of schedules
   /** Start times of the breaks in seconds; -1 means after the video. */
   cuePoints: readonly number[];
   /** The ads of a break have loaded. */
   prefetched: { readonly adBreakTime: number };
-  /** A break starts in some seconds. "discardAdNotify" cancels the notice. */
+  /** A break starts in some seconds. If it doesn't, the event "discardAdNotify" follows. */
   adNotify: { readonly adBreakTime: number };
 }
 

@@ -75,7 +75,7 @@ export abstract class AdsManager extends EventDispatcher {
     super.listen(type, handler as EventHandler, capture, context);
   }
 
-  /** Logs errors of listeners, so that the ads go on. */
+  /** Raises the event. Errors of listeners are only logged, so that the ads go on. */
   override dispatchEvent(event: Event | string): boolean {
     try {
       return super.dispatchEvent(event);
@@ -99,7 +99,7 @@ export abstract class AdsManager extends EventDispatcher {
     this.companions.manager = manager;
   }
 
-  /** Only the first call counts. */
+  /** Sets where and how the ads are shown. Only the first call has an effect. */
   configure(display: DisplayContainerView, settings?: Partial<AdsRenderingSettings>, content?: AdContent): void {
     if (this.configured) return;
     if (!display) throw createAdPlayError(adErrors.invalidValue, undefined, 'displayContainer');
@@ -165,7 +165,7 @@ export abstract class AdsManager extends EventDispatcher {
     return this.peekCurrentAd() !== undefined;
   }
 
-  /** Throws if there is no current ad, or if this device can't show it. */
+  /** Returns the current ad. Throws if there is none, or if this device can't show it. */
   getCurrentAd(): VastAd {
     const currentAd = this.peekCurrentAd();
     if (!currentAd) {
@@ -181,7 +181,7 @@ export abstract class AdsManager extends EventDispatcher {
     return currentAd;
   }
 
-  /** After the last ad, there is no current ad. */
+  /** Makes the next ad the current one. After the last ad, there is no current ad. */
   protected selectNextAd(): void {
     this.setCurrentAd(this.peekNextAd());
   }
@@ -236,15 +236,17 @@ export abstract class AdsManager extends EventDispatcher {
     return this.videoPlayer?.isPlaying() ?? false;
   }
 
-  /** In seconds, like the next two methods. Returns -1 if the time is unknown. */
+  /** Returns the position in seconds, or -1 if it is unknown. */
   getCurrentTime(): number {
     return -1;
   }
 
+  /** Returns the duration in seconds, or -1 if it is unknown. */
   getDuration(): number {
     return -1;
   }
 
+  /** Returns the seconds that are left, or -1 if they are unknown. */
   getRemainingTime(): number {
     return -1;
   }
@@ -316,12 +318,12 @@ export abstract class AdsManager extends EventDispatcher {
 
   // Reports to the ad's servers
 
-  /** Call this if the viewer leaves while the ad plays. */
+  /** Reports to the ad's servers that the viewer has left while the ad played. */
   abandon(): void {
     this.tracker.trackEvent('abandon');
   }
 
-  /** Calls the impression addresses of an ad that its owner uses without playing it. */
+  /** Reports an impression of the ad, for owners that use the ad without playing it. */
   pingAdUrls(macros?: Readonly<Record<string, unknown>>): void {
     if (!adsSdkSettings.servicePlayerMode || !this.currentAd) return;
     sendTrackingPings(this.currentAd.getImpressionUrlsOfChain(), macros);
@@ -339,7 +341,7 @@ export abstract class AdsManager extends EventDispatcher {
     if (ad) ad.isShownElsewhere = true;
   }
 
-  /** For an ad that only consists of companions: reports its impression when they are shown. */
+  /** For an ad that only consists of companions: its impression is reported when they are shown, not before. */
   leaveImpressionToCompanions(): void {
     const service = this.companions.manager?.getCompanionService();
     if (service && this.currentAd) service.impressionUrls = this.currentAd.impressionUrls.splice(0);
@@ -351,7 +353,7 @@ export abstract class AdsManager extends EventDispatcher {
     this.dispatchAdEvent(type);
   }
 
-  /** Reports how the ad was seen. For managers without a `VideoAdEventMonitor`. */
+  /** Reports how much of the ad was seen. Managers with a `VideoAdEventMonitor` don't need this method. */
   protected onActivityMonitorEvent({ type, data }: AdEvent): void {
     const { eventName, queryId } = data as ActivityEventData;
     if (queryId !== this.currentAd?.instanceId) return;
@@ -360,7 +362,7 @@ export abstract class AdsManager extends EventDispatcher {
     if (known) this.reportAdEvent(known);
   }
 
-  /** For ads that draw themselves: their ad UI only shows icons, and needs only the time. */
+  /** Tells the ad UI the time. For ads that draw themselves: their ad UI only shows icons, and needs nothing else. */
   protected updateAdUiTime(time: number, duration: number): void {
     if (time >= 0 && duration >= 0) this.adUi?.update(time, 0, duration, 0, 0);
   }
@@ -372,7 +374,7 @@ export abstract class AdsManager extends EventDispatcher {
 
   // Companions
 
-  /** Throws if companions that the ad requires can't be shown. */
+  /** Shows the ad's companions. Throws if required ones can't be shown. */
   protected fillCompanions(ad: VastAd): void {
     if (!ad.companionsAllowed) return;
     const events = this.companions.fillCompanions(ad, () => this.onCompanionClick());

@@ -11,7 +11,7 @@ export class CompanionHandOff extends Disposable {
   manager: CompanionManager | undefined;
   private readonly companionEvents = this.registerDisposable(new ListenerGroup(this));
 
-  /** Returns an object that raises the events of the companions. Throws if required ones can't be shown. */
+  /** Shows the ad's companions. Returns an object that raises their events. Throws if required ones can't be shown. */
   fillCompanions(ad: VastAd, onClick: () => void): EventDispatcher | undefined {
     const { companionEvents, manager } = this;
     if (!manager) return undefined;
@@ -22,7 +22,7 @@ export class CompanionHandOff extends Disposable {
     return events;
   }
 
-  /** Call this if there is no ad. */
+  /** Removes the companions of earlier ads from the page. Call this if there is no ad. */
   emptyCompanionSlots(): void {
     this.manager?.fillCompanionSlots(makeEmptyCompanionAd());
   }

@@ -24,13 +24,13 @@ export const adsManagers: Partial<Record<AdPlaybackType, CreateAdsManager>> = {
   vpaid: (ads) => new VpaidAdsManager(ads),
 };
 
-/** Managers that control other ones. Set by `standalone-toolkit.ts`. */
+/** Managers that control other ones. Only set on pages without the service's player, by `standalone-toolkit.ts`. */
 export const managerCombinations: {
-  /** Wraps the manager of an ad that can be replaced if it fails. */
+  /** Returns a manager that replaces the ad by another one if it fails. */
   waterfall?: (manager: AdsManager, ad: VastAd) => AdsManager;
 } = {};
 
-/** The first match counts. */
+/** Tests that tell how an ad is played. The first one that returns true counts. */
 const playbackTypes: readonly (readonly [type: AdPlaybackType, test: (ad: VastAd) => boolean])[] = [
   ['vpaid', (ad) => Boolean(ad.selectedCreative?.getJavaScriptVpaidUrl()) && isScriptAllowed(ad)],
   [
@@ -45,7 +45,7 @@ const playbackTypes: readonly (readonly [type: AdPlaybackType, test: (ad: VastAd
   ],
 ];
 
-/** The service's player only runs the programs of its own surveys. */
+/** Whether the ad's program may run. If programs are turned off, the service's player still runs its own surveys. */
 function isScriptAllowed(ad: VastAd): boolean {
   return adsSdkSettings.vpaidMode !== 0 || (adsSdkSettings.servicePlayerMode && isSurveyAd(ad));
 }
@@ -54,7 +54,7 @@ export function getAdPlaybackType(ad: VastAd): AdPlaybackType | undefined {
   return playbackTypes.find(([, test]) => test(ad))?.[0];
 }
 
-/** The type of the first ad decides for the whole list. */
+/** Creates one manager for all ads, by the type of the first ad. Returns nothing if ads of this type aren't shown. */
 export function createAdsManagerForType(ads: readonly VastAd[]): AdsManager | undefined {
   const type = getAdPlaybackType(ads[0]);
   return type && adsManagers[type]?.(ads);
@@ -66,7 +66,10 @@ function isMixed(ads: readonly VastAd[]): boolean {
   return ads.length > 1 && types.some((type) => type !== types[0] || type === 'vpaid' || type === 'flash_vpaid');
 }
 
-/** Returns `ads` itself if one manager can play them all. Otherwise returns the linear ads, which need one each. */
+/**
+ * Returns `ads` itself if one manager can play them all. If not, returns the ads that interrupt the video: each of them
+ * needs its own manager.
+ */
 export function getPlayedAds(ads: readonly VastAd[]): readonly VastAd[] {
   const isPlayable = (ad: VastAd) => adsManagers[getAdPlaybackType(ad)!] !== undefined;
   const linearAds = isMixed(ads) ? ads.filter((ad) => ad.isLinear() && isPlayable(ad)) : [];

@@ -5,7 +5,7 @@ import { AdsManager, type ViewMode } from './ads-manager';
 
 /** Base of managers that let other managers play, one at a time, and pass calls on to the current one. */
 export abstract class DelegatingAdsManager extends AdsManager {
-  /** -1 until the first `resize`. */
+  /** In pixels; -1 until the first `resize`. */
   width = -1;
   height = -1;
 

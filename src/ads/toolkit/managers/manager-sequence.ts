@@ -21,7 +21,7 @@ export class AdsManagerSequence extends ProxyAdsManager {
     return this.managers[this.index + 1]?.getFirstAd();
   }
 
-  /** If the manager can't be started, the next one takes its turn. */
+  /** Starts the current manager. If it can't be started, the next one takes its turn. */
   override start(): void {
     try {
       super.start();

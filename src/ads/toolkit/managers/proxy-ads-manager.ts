@@ -8,7 +8,7 @@ import type { VastAd } from '../model/vast-ad';
 import type { AdContent, AdsManager, ViewMode } from './ads-manager';
 import { DelegatingAdsManager } from './delegating-ads-manager';
 
-/** Stands for another manager, which can be replaced without the owner noticing. */
+/** Stands for another manager, which can be replaced without the owner of this one noticing. */
 export abstract class ProxyAdsManager extends DelegatingAdsManager {
   protected readonly missingDelegateText: string = 'Proxied ads manager not available.';
   private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
@@ -20,7 +20,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     super([]);
   }
 
-  /** Returns nothing before the manager is configured, and after it has ended. */
+  /** Returns the manager that plays, or nothing before it is configured and after it has ended. */
   protected override getDelegate(): AdsManager | undefined {
     return this.delegate?.isConfigured() ? this.delegate : undefined;
   }
@@ -61,7 +61,9 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     delegate?.destroy();
   }
 
-  /** Replaces a released manager. Starts at once only if `start` was called already. */
+  /**
+   * Puts another manager in the place of a released one. The new one starts at once only if `start` was called already.
+   */
   protected startDelegate(delegate: AdsManager): void {
     const { height, viewMode, width } = this;
     this.attachDelegate(delegate);

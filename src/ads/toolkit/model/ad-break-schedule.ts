@@ -3,7 +3,7 @@ import type { AdsRequest } from './ads-request';
 /** One of the sources from which a break gets its ads. */
 export interface AdBreakSource {
   readonly request: AdsRequest;
-  /** A short clip that announces the ads. */
+  /** Whether the source returns a bumper, a short clip that announces the ads. */
   readonly isBumper: boolean;
   /** True if the bumper plays even without ads. */
   readonly showBumper: boolean;
@@ -11,8 +11,9 @@ export interface AdBreakSource {
   readonly frequencyCapExempt?: boolean;
 }
 
-/** Break times before and after the video. */
+/** Time of the break before the video. */
 export const PREROLL_OFFSET = 0;
+/** Time of the break after the video. */
 export const POSTROLL_OFFSET = -1;
 
 /** When a video's ad breaks are, in seconds, and where their ads come from. */

@@ -4,7 +4,7 @@ import { isSurveyAd } from './ad-systems';
 import { isLegacyAdServerUrl, isPublisherAdServerUrl } from './ad-tag-kinds';
 import type { VastAd } from './vast-ad';
 
-/** Codes of the families of ad systems. The first match counts. */
+/** Codes for the families of ad systems, each with its test. The first test that returns true counts. */
 const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boolean])[] = [
   [4, (ad) => ad.isRondelChain()],
   [14, (ad) => ad.isInAdSystemGroup('shopping')],
@@ -15,7 +15,10 @@ const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boole
   [2, (ad) => ad.isInnermostKnownAdSystemIn('contextual', 'survey')],
 ];
 
-/** Returns a code such as "1_2_1" for the ad's family and kind. Ad servers may only set codes that end in "2_4". */
+/**
+ * Returns a code such as "1_2_1" for the ad's family and kind. A code from the ad server only counts if it ends in
+ * "2_4".
+ */
 export function getAdFormat(ad: VastAd): string {
   const { adSystem, adType, instreamType } = ad.getExtension('AdFormat', true) ?? {};
   const told = `${adSystem}_${adType}_${instreamType}`;
@@ -37,7 +40,10 @@ function getAdKind(ad: VastAd): string {
   return ad.hasAdSystemAndRequest() ? '2_1' : '2_2';
 }
 
-/** Whether the ad tag belongs to the service's ad servers. A prefetched ad has its tag in the wrapper. */
+/**
+ * Whether the ad tag (the address of the ad request) belongs to the service's ad servers. For a prefetched ad, the
+ * wrapper has this tag.
+ */
 function isFromOwnAdServer({ adsRequest, wrapperParent }: VastAd): boolean {
   const tag = adsRequest?.adTagUrl ?? '';
   const isPrefetched = tag.endsWith('/PrefetchedAd') && wrapperParent;

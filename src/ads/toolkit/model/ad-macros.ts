@@ -8,7 +8,7 @@ import type { MacroValues } from '../tracking/tracking-urls';
 import { getVideoIdFromAdUrl } from './ad-urls';
 import type { VastAd } from './vast-ad';
 
-/** Macros whose values are set in the ad request. Only in the service's player. */
+/** Macros whose values come with the ad request. They are only known in the service's player. */
 const requestMacros = ['CONTENT_V', 'CPN', 'DISALLOW', 'EID', 'LACT', 'VIS'];
 
 /** VAST's code for errors that have none of their own. */
@@ -91,7 +91,7 @@ function pickRequestMacros({ adsRequest }: VastAd): Record<string, unknown> {
   return picked;
 }
 
-/** Makes a value that is computed anew for each address. Unknown values are empty texts. */
+/** Wraps a function whose result is computed anew for each address. Undefined becomes an empty text. */
 function live(getValue: () => unknown): { toString(): string } {
   return { toString: () => String(getValue() ?? '') };
 }

@@ -31,7 +31,10 @@ export function isAdSystemIn(normalizedName: string, ...groups: AdSystemGroup[])
   return groups.some((group) => (adSystemGroups[group] as readonly string[]).includes(normalizedName));
 }
 
-/** Returns the ad systems of the ad and its wrappers, outermost first. Leaves out a service wrapper at the top. */
+/**
+ * Returns the names of the ad systems from which the ad and its wrappers come, outermost first. Leaves out a service
+ * wrapper at the top.
+ */
 export function getAdSystemChain({ adSystem, wrapperParent }: VastAd): string[] {
   const own = normalizeAdSystem(adSystem);
   if (!wrapperParent) return [own];
@@ -43,7 +46,7 @@ export function isSurveyAd(ad: VastAd): boolean {
   return ad.isInAdSystemGroup('survey') || surveyScriptPattern.test(ad.selectedCreative?.getJavaScriptVpaidUrl() ?? '');
 }
 
-/** In pixels. Higher overlays cover too much of the video, so they interrupt it. */
+/** In pixels. Higher overlays cover too much of the video, so the video pauses for them. */
 const MAX_OVERLAY_HEIGHT = 90;
 
 export function isLargeContextualNonLinear(ad: VastAd): boolean {

@@ -8,7 +8,7 @@ import {
   publisherAdServerPattern,
 } from '../../../base/page/ad-server-settings';
 
-/** Each kind of ad server is recognised by the form of its addresses. */
+/** These functions recognise the kind of an ad server by the form of its addresses. */
 
 export const isContextualAdRequestUrl = (url: string) => contextualAdPattern.test(url);
 export const isPublisherAdServerUrl = (url: string) => publisherAdServerPattern.test(url);

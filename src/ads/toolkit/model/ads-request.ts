@@ -15,10 +15,10 @@ export class AdsRequest {
   linearSlotHeight = 0;
   nonLinearSlotWidth = 0;
   nonLinearSlotHeight = 0;
-  /** Whether an overlay may cover the whole slot. */
+  /** Whether an overlay may cover the whole player. */
   nonLinearFullSlot = false;
   language: string | undefined;
-  /** Milliseconds since the viewer did something. */
+  /** Milliseconds since the viewer's last action. */
   lastActivity: number | undefined;
   childDirected = false;
   /** Values by the name of the macro. Functions are called each time a value is needed. */
@@ -45,17 +45,17 @@ export class AdsRequest {
   location: string | undefined;
   referrer: string | undefined;
 
-  /** The same for all requests from the same place in a page. */
+  /** An id that all requests from the same place in a page have in common. */
   fingerprint: string | undefined;
   adContainerElement: Element | undefined;
 
-  // For ad servers that may also show ads of the contextual network
+  // The types of ads that an ad server may take from the contextual network, whose ads fit the content
   contextualAdTypes: string | undefined;
   contextualExperimentIds: string | undefined;
-  /** Allows creatives that the ad server has marked with the parameter "rm", if there is no other. */
+  /** Also allows overlays marked "rm", by which the ad server reserves the place. */
   ormetRmFallback = false;
 
-  /** Leaves out `contextualExperimentIds`, which only apply to a single request. */
+  /** Returns a copy without `contextualExperimentIds`, which only apply to a single request. */
   clone(): AdsRequest {
     const { contentKeywords, macroValues, pageParameters, playActivation } = this;
     return Object.assign(new AdsRequest(), this, {

@@ -8,7 +8,7 @@ export interface CardSchema {
   readonly [field: string]: CardFieldReader | CardSchema | readonly [CardSchema];
 }
 
-/** Ad documents contain these names, and those of the enums below. */
+/** The types of cards. Ad documents contain these names, and also those of the enums below. */
 export enum CardTypeCode {
   TYPE_NONE,
   TYPE_PRODUCT,
@@ -115,7 +115,7 @@ const flag: CardFieldReader = (value) => value !== 'false';
 
 function codeOf(codes: Readonly<Record<string, string | number>>): CardFieldReader {
   return (name) => {
-    // An enum also has an entry for each of its numbers, which holds the name.
+    // Ignores a text such as "1": enums also contain their numbers, with the names as values.
     const code = hasOwn(codes, name) ? codes[name] : undefined;
     return typeof code === 'number' ? code : undefined;
   };

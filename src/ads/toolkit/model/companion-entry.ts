@@ -13,6 +13,6 @@ export interface CompanionEntry {
 /** Companions of one list in an ad's document. */
 export interface CompanionGroup {
   readonly entries: readonly CompanionEntry[];
-  /** How many of them must be shown, so that the ad may play. */
+  /** How many of these companions must be shown, so that the ad may play. */
   readonly required: 'all' | 'any' | 'none';
 }

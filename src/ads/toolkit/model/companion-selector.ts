@@ -47,7 +47,9 @@ export class CompanionSelector {
     this.nearMatchPercent = nearMatchPercent > 0 && nearMatchPercent <= 100 ? nearMatchPercent : DEFAULT_NEAR_MATCH;
   }
 
-  /** Returns the companions that fit. If an entry doesn't fit, one of its alternatives may replace it. */
+  /**
+   * Returns the companions that fit into the slot. If a companion doesn't fit, one of its alternatives may replace it.
+   */
   selectCompanions(entries: readonly CompanionEntry[]): CompanionEntry[] {
     return flatMap(entries, (entry) => {
       if (!belongsToSelectedCreative(entry)) return [];
@@ -72,7 +74,8 @@ export class CompanionSelector {
     if (sizeCriteria === 'IgnoreSize' || (width === slotSize.width && height === slotSize.height)) return true;
     if (sizeCriteria === 'SelectExactMatch') return false;
     const scale = resizeCriteria === 'ResizeSmaller' ? getFittingScale({ width, height }, slotSize) : 1;
-    // A scaled companion always fits, even if rounding makes it seem too large.
+    // Whether the companion fits and fills enough of the slot. A scaled one always fits, even if rounding makes it seem
+    // too large.
     const isNear = (size: number, room: number) =>
       (scale < 1 || size <= room) && size * scale >= (room * nearMatchPercent) / 100;
     return isNear(width, slotSize.width) && isNear(height, slotSize.height);
@@ -89,7 +92,7 @@ function pickKnown<Choice>(known: readonly Choice[], value: Choice | undefined):
   return known.find((choice) => choice === value) ?? known[0];
 }
 
-/** A companion with a sequence number belongs only to the creative with the same number. */
+/** Whether the companion belongs to the creative that plays. Only a different sequence number excludes it. */
 function belongsToSelectedCreative({ creative }: CompanionEntry): boolean {
   const selected = creative.ad?.selectedCreative?.sequence;
   return !creative.sequence || !selected || creative.sequence === selected;

@@ -26,7 +26,10 @@ export class CompanionSlot {
     this.acceptedSizes = acceptedSizes.map(({ width, height }) => ({ width, height }));
   }
 
-  /** Gives the page an empty element, into which `contentElement` is put later. */
+  /**
+   * Fills the slot with an element. The page first puts an empty `<div>` into the slot, then `contentElement` is moved
+   * there.
+   */
   fillCompanionSlot(
     contentElement: HTMLElement,
     { width, height }: Size,

@@ -16,7 +16,7 @@ export interface MediaFile {
   readonly apiFramework?: string;
 }
 
-/** One of the forms in which an ad can be shown. In a wrapper, it only has additional tracking addresses. */
+/** One of the forms in which an ad can be shown. Creatives of wrappers only have additional tracking addresses. */
 export abstract class Creative {
   ad: VastAd | undefined;
   /** The ad server's id for the creative. */
@@ -38,7 +38,7 @@ export abstract class Creative {
   abstract getJavaScriptVpaidUrl(): string | undefined;
   abstract getFlashVpaidUrl(): string | undefined;
 
-  /** Returns this creative and its counterparts in the wrappers, outermost last. */
+  /** Returns this creative, then the matching ones of the ad's wrappers, innermost wrapper first. */
   getCreativeChain(): this[] {
     const chain = [this];
     for (const wrapper of this.ad?.getWrappers() ?? []) {
@@ -66,7 +66,10 @@ export abstract class Creative {
     return candidates.find(({ sequence }) => sequence === this.sequence) ?? candidates[0];
   }
 
-  /** Returns the tracking addresses of the creative and its counterparts, outermost wrapper first. */
+  /**
+   * Returns the tracking addresses of the wrappers' matching creatives, outermost wrapper first, then those of this
+   * creative.
+   */
   getChainTrackingEntries(eventName: string): TrackingUrl[] {
     const chain = this.getCreativeChain().reverse();
     return flatMap(chain, ({ trackingEvents }) => trackingEvents.getTrackingEntries(eventName));
@@ -90,7 +93,7 @@ export class LinearCreative extends Creative {
     this.icons = [...byProgram.values()];
   }
 
-  /** Merges the addresses of the creative and its counterparts, outermost wrapper first. */
+  /** Returns the addresses for clicks on parts of the ad: those of the wrappers, outermost first, then its own. */
   getCustomClicksOfChain(): Map<string, string[]> {
     const merged = new Map<string, string[]>();
     for (const { customClicks } of this.getCreativeChain().reverse()) {

@@ -15,7 +15,7 @@ const COMPANION_SECONDS = 10;
 const CARDS_SECONDS = 7;
 /** In seconds. After shorter ads, no card is shown. */
 const MIN_DURATION = 15;
-/** A companion must fill this much of the player: smaller ones would look lost. */
+/** A companion must fill this percentage of the player's width and height: smaller ones would look lost. */
 const NEAR_MATCH_PERCENT = 40;
 
 export function getEndcapCountdownSeconds(ad: VastAd): number {
@@ -76,7 +76,7 @@ function getEndcapCompanionCandidates(ad: VastAd, slotSize: Size): CompanionEntr
   return new CompanionSelector(slotSize, { ...criteria, resizeCriteria: 'ResizeSmaller' }).selectCompanions(resizable);
 }
 
-/** Returns the size of the video. If the request doesn't contain it, the ad tag may. */
+/** Returns the size of the video, from the request or, if the request doesn't contain it, from the ad tag. */
 function getCompanionSlotSize({ adsRequest }: VastAd): Size {
   const { linearSlotWidth: width = 0, linearSlotHeight: height = 0, adTagUrl = '' } = adsRequest ?? {};
   if (width && height) return { width, height };

@@ -68,7 +68,10 @@ export abstract class ResourceCreative extends Creative {
     this.creativeKind = getCreativeKind(creativeType);
   }
 
-  /** An ad's own word could be the name of one of the page's elements or, since ids become globals, of its settings. */
+  /**
+   * Id for the creative's element. The prefix prevents that an ad server chooses the id of another element, or the name
+   * of a global variable.
+   */
   get elementId(): string {
     return `vak-${this.id}`;
   }
@@ -103,8 +106,8 @@ export abstract class ResourceCreative extends Creative {
 }
 
 /**
- * A companion beside or after the video, or an overlay on it. Here its content is a page in a frame; subclasses draw
- * other kinds.
+ * A companion beside or after the video, or an overlay on it. This class shows a page in a frame; subclasses show other
+ * kinds of content.
  */
 export class CompanionCreative extends ResourceCreative {
   /** False for an overlay. */
@@ -129,7 +132,9 @@ export class CompanionCreative extends ResourceCreative {
     return this.resource !== '';
   }
 
-  /** Returns the same element each time. A fitted one never gets larger than its container. */
+  /**
+   * Returns the creative's element, the same one in each call. A fitted element never gets larger than its container.
+   */
   getElement(isFitted = false): HTMLElement {
     const form = isFitted ? 'fitted' : 'plain';
     const known = this.elements[form];
@@ -154,7 +159,7 @@ export class CompanionCreative extends ResourceCreative {
     return this.getElement(this.hasFittedHtml());
   }
 
-  /** Sets the listeners through which clicks and views are noticed, in place of earlier ones. */
+  /** Sets the group in which the creative listens for clicks and views. Removes its listeners from the group before. */
   setCreativeEventHandler(listeners: DomListenerGroup): void {
     for (const record of this.records) this.listeners?.unlisten(record);
     this.records = [];
@@ -171,7 +176,7 @@ export class CompanionCreative extends ResourceCreative {
     this.viewHandler = handler;
   }
 
-  /** Adds details of each click to the creative's links. `mask` selects them. The caller disposes the result. */
+  /** Adds details of each click to the creative's links. `mask` selects the details. The caller disposes the result. */
   installClickSignals(mask: number): AdClickSignalRecorder {
     const links = this.clickableElements.map((element) => ({ element, kind: this.getClickKind(element) }));
     return new AdClickSignalRecorder(mask, this.getElement(), links);
@@ -182,12 +187,15 @@ export class CompanionCreative extends ResourceCreative {
     return 2;
   }
 
-  /** Returns the addresses of the creative, then those of its wrappers. */
+  /** Returns the addresses to call after a click: those of the creative, then those of its wrappers. */
   getChainClickTrackingUrls(): string[] {
     return flatMap(this.getCreativeChain(), ({ clickTrackingUrls }) => clickTrackingUrls);
   }
 
-  /** Wrappers often contain no details of an overlay, so a creative of a base class is enough. */
+  /**
+   * Returns the wrapper's matching creative. For an overlay, a creative of a base class is enough, because wrappers
+   * often contain no details of overlays.
+   */
   protected override findCounterpart(wrapper: VastAd): this | undefined {
     return this.isCompanion ? super.findCounterpart(wrapper) : this.findMatchingBaseCreative(wrapper);
   }
@@ -208,7 +216,7 @@ export class CompanionCreative extends ResourceCreative {
     return this.buildCreativeWrapper(frame);
   }
 
-  /** Does nothing if the creative has no link. */
+  /** Listens for clicks on the element. Does nothing if the creative has no link. */
   protected attachClickHandler(element: HTMLElement): void {
     if (!this.clickThroughUrl?.trim()) return;
     this.clickableElements.push(element);
@@ -235,7 +243,10 @@ export class CompanionCreative extends ResourceCreative {
     this.records.push(this.listeners.listen(element, eventName, handler));
   }
 
-  /** Companions call their tracking addresses by hidden frames, which load wherever the companion is shown. */
+  /**
+   * Returns hidden frames that call the companion's tracking addresses, as soon as they load where the companion is
+   * shown.
+   */
   protected buildTrackingFrames(): HTMLElement[] {
     if (!this.isCompanion) return [];
     const entries = flatMap(['start', 'creativeview'], (eventName) => this.getChainTrackingEntries(eventName));

@@ -7,12 +7,12 @@ const DEFAULT_SKIP_OFFSET: TimeOffset = { value: 5, isPercent: false };
 
 /** Returns the time from which the ad can be skipped, or undefined if it can't. */
 export function getSkipOffset(ad: VastAd): TimeOffset | undefined {
-  // A wrapper with this extension overrides the settings of the ad in it.
+  // If a wrapper has this extension, only the extension decides whether the ad can be skipped.
   const ruling = ad.getWrappers().find(({ extensions }) => extensions.adquix)?.extensions.adquix;
   if (ruling) return ruling.kind === 'skippable' ? ruling.offset : undefined;
   const flags = getAdsSdkFlags();
   const offset = getOwnSkipOffset(ad);
-  // In the service's player, all ads have the same offset, unless a flag allows their own.
+  // In the service's player, all ads can be skipped after the same time, unless a flag allows their own times.
   if (offset && adsSdkSettings.servicePlayerMode && ad.isLinear()) {
     return flags.isEnabled('enable_skip_button_offset_mutation') ? offset : DEFAULT_SKIP_OFFSET;
   }
@@ -28,7 +28,10 @@ function getOwnSkipOffset(ad: VastAd): TimeOffset | undefined {
   return creativeOffset ?? (type === 'explicit' ? DEFAULT_SKIP_OFFSET : undefined);
 }
 
-/** An ad that reports skips can be skipped. */
+/**
+ * "implicit": the ad can be skipped after the default time. "explicit": after its own time. Ads with tracking addresses
+ * for skips can be skipped.
+ */
 function getSkippabilityType(ad: VastAd): 'implicit' | 'explicit' | 'none' {
   if (ad.getAllExtensionTrackingUrls('skip').length > 0) return 'implicit';
   const type = ad.extensions.ULMAR?.skippableAdType;

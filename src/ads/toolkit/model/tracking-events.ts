@@ -1,6 +1,6 @@
 import { getOffsetSeconds, type TimeOffset } from './time-offset';
 
-/** An address to call at an event. "progress" also has the time of the call. */
+/** An address to call at an event. For "progress", `offset` is the time of the call. */
 export interface TrackingUrl {
   readonly eventName: string;
   readonly url: string;

@@ -75,7 +75,7 @@ test.each([
 ])('what was chosen decides whether the video is interrupted: %s', (_, adSystem, creative, isLinear) => {
   const ad = makeAd(adSystem);
   ad.setSelectedCreative(creative);
-  // An ads manager does this at its end.
+  // At its end, an ads manager releases the creative in this way.
   ad.setSelectedCreative(undefined);
   expect(ad.isLinear()).toBe(isLinear);
   ad.reportedLinearity = !isLinear;

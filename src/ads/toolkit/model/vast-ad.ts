@@ -25,9 +25,9 @@ import type { VastExtensions } from './vast-extensions';
 /** An ad's place in its break. */
 export interface AdPodInfo {
   totalAds: number;
-  /** Starts at 1. */
+  /** The ad's number in the break, starting at 1. */
   position: number;
-  /** The position among the ads of the same manager. A break may have several managers. */
+  /** The ad's number among the ads of the same manager. A break may have several managers. */
   positionInList: number;
   /** 0 before the video, -1 after it, otherwise the number of the break within it. */
   podIndex: number;
@@ -38,7 +38,7 @@ export interface AdPodInfo {
 /** An ad of at most this many seconds is a bumper. */
 const MAX_BUMPER_DURATION = 7;
 
-/** An ad of a VAST response, or a wrapper: it leads to another response and adds tracking addresses to its ads. */
+/** An ad of a VAST response, or a wrapper, which leads to another response and adds tracking addresses to its ads. */
 export class VastAd {
   id = '';
   adSystem = '';
@@ -75,7 +75,7 @@ export class VastAd {
   endcapCompanion: CompanionEntry | undefined;
   /** Description of a companion, for pages that draw it by themselves. */
   playerRenderer: Readonly<Record<string, unknown>> | undefined;
-  /** When the ad was requested, in ms. */
+  /** When the ad was requested, in ms since 1970. */
   requestTime = 0;
   readonly createdAt = Date.now();
   /** Differs for each ad, even if several have the same `id`. */
@@ -83,16 +83,16 @@ export class VastAd {
 
   // Set when the ad plays
   readonly podInfo: AdPodInfo = { totalAds: 1, position: 1, positionInList: 1, podIndex: 0, timeOffset: 0 };
-  /** Replaces the type that follows from the ad's position. */
+  /** The type of the break, if the schedule names it. If not, the type follows from the ad's position. */
   breakTypeOverride: number | undefined;
   /** Id of the service's video, if the ad's file is one. */
   serviceVideoId: string | undefined;
-  /** Data of that video and its channel, from the service's API. */
+  /** Data of the service's video that is the ad's file, from the service's API. */
   videoMetadata: AdVideoMetadata | undefined;
   channelInfo: ChannelInfo | undefined;
   /** True for an overlay whose content is shown beside the player instead. */
   isShownElsewhere = false;
-  /** False for bumpers: only the ads that they announce have companions. */
+  /** False for bumpers, short clips that announce ads: only the announced ads have companions. */
   companionsAllowed = true;
   /** Whether the ad interrupts the video, as reported by a creative that is a program. */
   reportedLinearity: boolean | undefined;
@@ -101,10 +101,7 @@ export class VastAd {
     return this.vastAdTagUri !== '';
   }
 
-  /**
-   * Returns the address of another response, whose ads replace this ad like those of a wrapper. Any ad may have such an
-   * address.
-   */
+  /** Some ads name another response, whose ads replace them. Returns the address of this response. */
   getVast2TrackingUrl(): string | undefined {
     return this.extensions.Adlume?.trackingEvents.getTrackingUrls('vast2tracking')[0];
   }
@@ -121,7 +118,10 @@ export class VastAd {
     return [this, ...this.getWrappers()].reverse();
   }
 
-  /** If several wrappers have the extension, the outermost one counts. */
+  /**
+   * Returns an extension of the ad. With `lookInWrappers`, also searches the wrappers: the outermost one with this
+   * extension counts.
+   */
   getExtension<Type extends keyof VastExtensions>(
     type: Type,
     lookInWrappers = false,
@@ -162,13 +162,13 @@ export class VastAd {
     return creatives.sort((a, b) => a.sequence - b.sequence)[0];
   }
 
-  /** Returns the creative with the video files, if the contextual network has put it into the parent of this ad. */
+  /** Returns the creative with the video files, if the contextual network has put it into the wrapper of this ad. */
   getRedirectedCreative(): LinearCreative | undefined {
     const creative = this.wrapperParent?.getVast2TrackingUrl() ? this.wrapperParent.creatives[0] : undefined;
     return creative instanceof LinearCreative ? creative : undefined;
   }
 
-  /** Also selects the matching creative of each wrapper. */
+  /** Selects the creative that is shown, and the matching creative of each wrapper. */
   setSelectedCreative(creative: Creative | undefined): void {
     this.selectedCreative = creative;
     const { width, height } = creative instanceof CompanionCreative ? creative : { width: 0, height: 0 };
@@ -188,7 +188,7 @@ export class VastAd {
     return duration > 0 && duration <= MAX_BUMPER_DURATION;
   }
 
-  /** Size of an overlay. For a video it is 0, because that fills the player. */
+  /** Returns the size of an overlay. For a video, returns 0, because videos fill the player. */
   getSize(): Size {
     return this.isLinear() ? { width: 0, height: 0 } : this.nonLinearSize;
   }
@@ -218,7 +218,7 @@ export class VastAd {
     return getSkipOffset(this) !== undefined;
   }
 
-  /** Returns NaN if the ad can't be skipped. */
+  /** Returns the seconds after which the ad can be skipped, or NaN if it can't. */
   getSkipOffsetSeconds(duration: number): number {
     const offset = getSkipOffset(this);
     return offset ? getOffsetSeconds(offset, duration) : Number.NaN;
@@ -246,7 +246,7 @@ export class VastAd {
     prepareCompanions(this);
   }
 
-  /** Returns the groups of the ad, then those of its wrappers. */
+  /** Returns the ad's groups of companions, then those of its wrappers. */
   getCompanionGroups(ownOnly = false): CompanionGroup[] {
     return flatMap([this, ...(ownOnly ? [] : this.getWrappers())], ({ companionGroups }) => companionGroups);
   }
@@ -292,7 +292,10 @@ export class VastAd {
     return wrappers.map(({ selectedCreative }) => selectedCreative?.creativeId ?? '');
   }
 
-  /** Returns the ads to name in reports, outermost first. Leaves out the service's own wrapper and those above it. */
+  /**
+   * Returns the ads to name in reports, outermost first. Unless `isFull` is set, leaves out the service's own wrapper
+   * and those above it.
+   */
   private getToldAds(isFull: boolean): VastAd[] {
     const wrappers = this.getWrappers();
     const end = isFull ? -1 : wrappers.findIndex((wrapper) => wrapper.isInAdSystemGroup('serviceWrapper'));
@@ -309,7 +312,7 @@ export class VastAd {
 
   // Values for the service's statistics
 
-  /** 1 before the video, 2 within it, 3 after it. */
+  /** Returns 1 for an ad before the video, 2 for one within it, 3 for one after it. */
   getBreakType(): number {
     const { breakTypeOverride, podInfo } = this;
     const pageDelay = this.getPageDelay();

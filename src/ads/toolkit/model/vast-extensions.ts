@@ -21,14 +21,14 @@ export function createExtension<Fields extends object>(
   return Object.assign(new VastExtension(trackingEvents, checkedEventIds), fields);
 }
 
-/** Whether and when the ad can be skipped. Overrides the setting of its video. */
+/** Whether and when the ad can be skipped. Overrides what the ad's video says about this. */
 export interface SkippabilityExtension extends VastExtension {
   readonly kind: 'skippable' | 'nonskippable';
   readonly offset?: TimeOffset;
 }
 
 export interface SkippableAdTypeExtension extends VastExtension {
-  /** "Pravelin" or "Generic". */
+  /** If the type is "Pravelin" or "Generic", the ad can be skipped. */
   readonly skippableAdType?: string;
 }
 
@@ -62,7 +62,7 @@ export interface TextAdExtension extends VastExtension {
   readonly imageHeight: number;
 }
 
-/** `adCardSet` is missing if the extension only has tracking addresses. */
+/** The cards of an ad. `adCardSet` is missing if the extension only has tracking addresses. */
 export interface InfoCardsExtension extends VastExtension {
   readonly xml: string;
   readonly adCardSet?: AdCardSet;
@@ -103,9 +103,9 @@ export interface WhyThisAdInfo extends VastExtension {
 export interface VastExtensions {
   programmatic: VastExtension & { readonly dealId: string };
   geo: VastExtension;
-  /** `sequence`: the ad's place in its pod, -1 when missing. */
+  /** `sequence`: the ad's number in a series of ads that play together, -1 when missing. */
   pod: VastExtension & { readonly sequence: number };
-  /** `fallbackIndex`: -1 when missing. */
+  /** `fallbackIndex`: the ad's number in a series of ads that replace each other, -1 when missing. */
   waterfall: VastExtension & { readonly fallbackIndex: number };
   brenta: SkippableAdTypeExtension;
   ULMAR: SkippableAdTypeExtension;

@@ -3,12 +3,13 @@ import type { CompanionCreative } from './resource-creatives';
 import type { TimeOffset } from './time-offset';
 
 interface IconSettings {
-  /** Such as "AdChoices". An ad shows one icon for each program. */
+  /** Name of the program to which the icon belongs, such as "AdChoices". An ad shows one icon for each program. */
   readonly program: string;
-  /** Pixels, or "left", "right", "top" and "bottom". */
+  /** Pixels from the left edge, "left" or "right". */
   readonly xPosition: string;
+  /** Pixels from the top edge, "top" or "bottom". */
   readonly yPosition: string;
-  /** In seconds, -1 for the rest of the ad. */
+  /** Seconds for which the icon is shown; -1 for the rest of the ad. */
   readonly duration: number;
   readonly offset?: TimeOffset;
   readonly clickThroughUrl?: string;
@@ -54,7 +55,7 @@ export class VastIcon {
     this.setShown(start <= time && time <= start + this.duration);
   }
 
-  /** Reports a view each time the icon appears. */
+  /** Shows or hides the icon. Reports a view each time the icon appears. */
   private setShown(isShown: boolean): void {
     if (isShown === this.isShown) return;
     this.isShown = isShown;

@@ -13,7 +13,9 @@ export function findCompanionWebsiteCard(cards: readonly AdCard[]): AdCard | und
   return cards.find((card) => isWebsiteCard(card) && card.getCardPlacement().isShownInCompanion());
 }
 
-/** Returns the website card for the companion. The ad's channel, if it is known, fills in what the card lacks. */
+/**
+ * Returns the ad's website card for the companion. Texts and pictures that the card lacks come from the ad's channel.
+ */
 export function fillWebsiteActionsCard(ad: VastAd, channel?: ChannelInfo): AdCard | undefined {
   const card = findCompanionWebsiteCard(ad.adCards);
   const picture = ad.companionEntries.find(({ creative }) => creative.creativeKind === 'Image')?.creative.resource;
@@ -21,7 +23,7 @@ export function fillWebsiteActionsCard(ad: VastAd, channel?: ChannelInfo): AdCar
   return card;
 }
 
-/** Fills in missing texts and pictures. Those of the card stay. */
+/** Adds the channel's texts and pictures where the card has none of its own. */
 export function fillWebsiteCard(card: AdCard, channel?: ChannelInfo, bannerUrl?: string): void {
   const website = card.getWebsiteCard();
   card.data.website_card = {

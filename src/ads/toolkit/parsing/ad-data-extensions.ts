@@ -3,7 +3,7 @@ import { getChildrenNamed, getLastChildNamed } from './element-readers';
 import { parseCustomTracking } from './tracking-lists';
 import { parseNumberText, readDecodedText, readText } from './vast-values';
 
-/** For extensions that contain no data: it only matters whether they exist. */
+/** Reads an extension that contains no data: it only matters that the ad has this extension. */
 export const parseBareExtension = () => new VastExtension();
 
 export const parseTrackingExtension = (extension: Element) => new VastExtension(parseCustomTracking(extension));
@@ -36,7 +36,7 @@ export function parseMetricsExtension(extension: Element) {
   return createExtension({ frontEndEventId: eventId && readText(eventId) });
 }
 
-/** Returns nothing if one of the three attributes is missing. */
+/** Reads the ad's format. Returns nothing if one of its three attributes is missing. */
 export function parseAdFormatExtension(extension: Element): AdFormatExtension | undefined {
   const format = getLastChildNamed(extension, 'AdFormat');
   const [adSystem, adType, instreamType] = ['ad_system', 'ad_type', 'instream_type'].map(

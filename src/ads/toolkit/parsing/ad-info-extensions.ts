@@ -21,7 +21,10 @@ export function parseMuteExtension(extension: Element): MuteAdInfo | undefined {
   return createExtension(fields, parseCustomTracking(extension));
 }
 
-/** Returns an empty list if the label or the address is missing. */
+/**
+ * Reads a reason that viewers can choose when they mute the ad. Returns an empty list if its label or address is
+ * missing.
+ */
 function parseOption(option: Element): { label: string; url: string }[] {
   const [label, url] = ['DisplayName', 'URL'].map((name) => {
     const element = getLastChildNamed(option, name);
@@ -58,7 +61,7 @@ interface ConfigTexts {
   getLast(name: string): string | undefined;
 }
 
-/** Reads the extension's texts for the ad UI. Their names lose the prefix. */
+/** Reads the extension's texts for the ad UI, by their names without the prefix. */
 function readConfigTexts(extension: Element, prefix: string): ConfigTexts | undefined {
   const ui = getLastChildNamed(extension, 'UI');
   if (!ui) return undefined;

@@ -31,7 +31,7 @@ export function parseContextualAdExtension(extension: Element): ContextualAdExte
   return createExtension(fields, parseCustomTracking(extension), checkedEventIds);
 }
 
-/** Returns the first configuration that has settings. */
+/** Returns the settings for the ad's UI, from the first configuration that has any. */
 function parseContextualUi(ui: Element | undefined): ContextualAdUiSettings | undefined {
   if (!ui) return undefined;
   readChildren(ui, ui, { config: null }, refuseElement);
@@ -42,7 +42,7 @@ function parseContextualUi(ui: Element | undefined): ContextualAdUiSettings | un
   return undefined;
 }
 
-/** Reads only settings for the default context. All others aren't meant for the toolkit. */
+/** Reads the settings for the context "default". Those for other contexts aren't meant for the toolkit. */
 function parseContextualUiConfig(config: Element): ContextualAdUiSettings | undefined {
   let settings: ContextualAdUiSettings | undefined;
   for (const child of Array.from(config.children)) {
@@ -70,7 +70,7 @@ const uiParamReaders: ElementReaders<ContextualAdUiSettings> = {
   }),
 };
 
-/** The value is the first attribute, whatever its name. */
+/** Creates a reader that passes on the value of an element's first attribute, whatever the attribute's name. */
 function onValue(apply: (value: string, settings: ContextualAdUiSettings) => void) {
   return (param: Element, settings: ContextualAdUiSettings) => {
     if (param.attributes.length > 0) apply(param.attributes[0].value, settings);

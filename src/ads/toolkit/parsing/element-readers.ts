@@ -17,7 +17,7 @@ export function readChildren<Target>(
   }
 }
 
-/** For unknown elements that make the whole response invalid. */
+/** Makes the whole response invalid, by an error about this unknown element. */
 export function refuseElement(element: Element): never {
   throw createAdLoadError(adErrors.unknownNode, undefined, element.parentElement?.tagName, element.tagName);
 }
@@ -30,7 +30,7 @@ export function getChildrenNamed(parent: Element | undefined, name: string): Ele
   return Array.from(parent?.children ?? []).filter(({ tagName }) => tagName === name);
 }
 
-/** For elements that should occur only once. If there are several, the last one counts. */
+/** Returns the last child with this name. For elements that should occur only once. */
 export function getLastChildNamed(parent: Element | undefined, name: string): Element | undefined {
   return getChildrenNamed(parent, name).pop();
 }

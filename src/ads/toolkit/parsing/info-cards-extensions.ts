@@ -24,7 +24,7 @@ export function parseInfoCardsExtension(extension: Element): InfoCardsExtension 
   return createExtension({ xml: serializeXml(extension), adCardSet }, collectEndcapTracking(adCardSet));
 }
 
-/** Reads only tracking addresses. They are for the cards of another ad. */
+/** Reads an extension that only has tracking addresses, for the cards of another ad. */
 export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsExtension {
   return createExtension(
     { xml: serializeXml(extension) },
@@ -32,7 +32,10 @@ export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsEx
   );
 }
 
-/** Attributes become fields, and child elements become parts. Names that aren't in the schema are left out. */
+/**
+ * Reads a card or a part of one. Attributes become fields, child elements become parts. Leaves out names that aren't in
+ * the schema.
+ */
 function readCardRecord(element: Element, schema: CardSchema): CardData {
   const data: CardData = {};
   for (const [name, read] of Object.entries(schema)) {
@@ -62,7 +65,7 @@ function collectEndcapTracking(cards: AdCardSet): TrackingEvents {
   return tracking;
 }
 
-/** Fills in which part was clicked. For events that aren't clicks, the macro is empty. */
+/** Fills in the macro that says which part was clicked. For events that aren't clicks, it gets an empty text. */
 function fillActionTypeMacro(eventName: string, url: string): string {
   return fillUrlMacros(url, { ACTTYPE: eventName === ENDCAP_ACTION ? 'action_headline_click' : '' });
 }

@@ -3,7 +3,7 @@ import { createExtension, type LocalRedirectExtension } from '../model/vast-exte
 import { getChildrenNamed } from './element-readers';
 import { readText } from './vast-values';
 
-/** Copies a response that is part of another one. The original isn't changed, because it may be read again. */
+/** Copies a response that is inside another one. The original isn't changed, because it may be read again. */
 export function extractDocument(element: Element): XMLDocument | string {
   try {
     return copyElementToNewDocument(element.cloneNode(true) as Element);
@@ -12,12 +12,15 @@ export function extractDocument(element: Element): XMLDocument | string {
   }
 }
 
-/** Returns "name", in lower case, if a wrapper leads to an extension by "thismessage://extensions/name". */
+/**
+ * Returns "name", in lower case, if the address is "thismessage://extensions/name", by which a wrapper refers to an
+ * extension.
+ */
 export function getLocalRedirectName(adTagUri: string): string | undefined {
   return /^thismessage:\/\/extensions\/([^?#\s]+)/i.exec(adTagUri)?.[1].toLowerCase();
 }
 
-/** Reads the ad to which the wrapper leads. If there are several, none is used. */
+/** Reads the extension with the ad to which a wrapper leads. If it contains several ads, none is used. */
 export function parseLocalRedirectExtension(extension: Element): LocalRedirectExtension {
   const inlineAds = getChildrenNamed(extension, 'AdXml');
   const adTagUris = getChildrenNamed(extension, 'VASTAdTagURI');
@@ -27,7 +30,7 @@ export function parseLocalRedirectExtension(extension: Element): LocalRedirectEx
   });
 }
 
-/** The ad consists of elements or of escaped text. */
+/** Reads an ad that consists of elements or of escaped text. */
 function readInlineAd(element: Element): XMLDocument | string | undefined {
   const root = element.firstElementChild;
   return root ? extractDocument(root) : readText(element) || undefined;

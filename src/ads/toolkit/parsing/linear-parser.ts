@@ -31,7 +31,7 @@ const linearReaders: ElementReaders<LinearCreative> = {
     parseTrackingEvents(element, trackingEvents);
   },
   VideoClicks: parseVideoClicks,
-  // Only in wrappers
+  // Only occurs in wrappers, and isn't used.
   InteractiveCreativeFile: null,
 };
 
@@ -58,7 +58,7 @@ function parseVideoClicks(element: Element, creative: LinearCreative): void {
 
 function parseMediaFile(element: Element): MediaFile {
   const getNumber = (name: string) => parseNumberText(element.getAttribute(name));
-  // Missing bitrates are derived from the others.
+  // If a file names only some of its bitrates, the others are derived from them.
   const minBitrate = getNumber('minBitrate');
   const maxBitrate = getNumber('maxBitrate') || minBitrate || getNumber('bitrate') || 0;
   return {

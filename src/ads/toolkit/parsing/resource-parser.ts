@@ -35,7 +35,7 @@ interface ResourceContent {
 
 const resourceTypes = { StaticResource: 'Static', IFrameResource: 'IFrame', HTMLResource: 'Html' } as const;
 
-/** Leaves out resources that are only a script, because nothing could run them. */
+/** Adds a resource. Leaves out scripts, because nothing could run them. */
 function addResource(element: Element, { resources }: ResourceContent): void {
   const creativeType = getLowerCaseAttribute(element, 'creativeType') ?? undefined;
   const resourceType = resourceTypes[element.tagName as keyof typeof resourceTypes];
@@ -110,7 +110,7 @@ export function parseIcons(element: Element): VastIcon[] {
   return icons;
 }
 
-/** Leaves out icons without a resource. Ignores unknown elements, which newer ad servers may send. */
+/** Reads an icon. Leaves out icons without a resource. Ignores unknown elements, which newer ad servers may send. */
 function parseIcon(element: Element, icons: VastIcon[]): void {
   const { resources, clickThroughUrl, clickTrackingUrls, viewTrackingUrls } = readContent(element, iconReaders);
   if (resources.length === 0) return;
@@ -132,7 +132,10 @@ function parseIcon(element: Element, icons: VastIcon[]): void {
   );
 }
 
-/** Reads overlays. If there are only tracking addresses, they get an invisible creative, so that they are called. */
+/**
+ * Reads overlays. If there are only tracking addresses, returns an invisible overlay with them, so that they are
+ * called.
+ */
 export function parseNonLinearAds(element: Element): CompanionCreative[] {
   readChildren(element, element, { NonLinear: null, TrackingEvents: null }, refuseElement);
   const creatives = getChildrenNamed(element, 'NonLinear').map(parseNonLinear);
@@ -153,7 +156,7 @@ function parseNonLinear(element: Element): CompanionCreative {
   );
   const { id, apiFramework, size } = readCreativeAttributes(element);
   const minSuggestedDuration = parseClockTime(element.getAttribute('minSuggestedDuration') ?? '');
-  // Text overlays may be empty here, because their content is in another part of the ad.
+  // Keeps text overlays without content, because their text is in an extension of the ad.
   const filled = resources.filter(({ content, creativeType }) => content || getCreativeKind(creativeType) === 'Text');
   const creative = createResourceCreative(id, size, filled);
   return Object.assign(creative, {
@@ -165,7 +168,7 @@ function parseNonLinear(element: Element): CompanionCreative {
   });
 }
 
-/** Reads companions for the page. Ignores unknown elements in them. */
+/** Reads the ad's companions (banners beside the player). Ignores unknown elements in them. */
 export function parseCompanionAds(element: Element, sequence: number): CompanionGroup {
   const entries = flatMap(getChildrenNamed(element, 'Companion'), (companion): CompanionEntry[] => {
     const { resources, clickThroughUrl, clickTrackingUrls, trackingEvents } = readContent(companion, companionReaders);

@@ -4,7 +4,7 @@ import { getLastChildNamed } from './element-readers';
 import { parseCustomTracking } from './tracking-lists';
 import { parseTimeOffset, readText } from './vast-values';
 
-/** Throws if the rule is invalid, so that the whole response fails. */
+/** Reads whether and when the ad can be skipped. Throws if this is invalid, so that the whole response fails. */
 export function parseSkippabilityExtension(extension: Element): SkippabilityExtension {
   const rule = extension.firstElementChild;
   const kind = rule && readText(rule);
@@ -14,7 +14,7 @@ export function parseSkippabilityExtension(extension: Element): SkippabilityExte
   return createExtension({ kind, offset });
 }
 
-/** An ad that reports skips can be skipped. */
+/** Reads tracking addresses. An ad with addresses for skips can be skipped. */
 export function parseBrentaExtension(extension: Element): SkippableAdTypeExtension {
   const tracking = parseCustomTracking(extension);
   const isSkippable = tracking.getTrackingEntries('skip').length > 0;

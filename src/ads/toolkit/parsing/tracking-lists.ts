@@ -4,7 +4,7 @@ import { isParseableUrl, parseTimeOffset, readText } from './vast-values';
 
 type UrlRewrite = (eventName: string, url: string) => string;
 
-/** Adds the tracking addresses in this element. Throws if it contains anything else. */
+/** Adds the tracking addresses in this element to `events`. Throws if the element contains anything else. */
 export function parseTrackingEvents(
   element: Element,
   events = new TrackingEvents(),
@@ -14,7 +14,7 @@ export function parseTrackingEvents(
   return events;
 }
 
-/** Leaves out "progress" without an offset, because the time of the call is unknown. */
+/** Adds a tracking address. Leaves out "progress" without an offset, because the time of the call is unknown. */
 function readTracking(element: Element, events: TrackingEvents, rewrite: UrlRewrite): void {
   const url = readText(element);
   const name = getLowerCaseAttribute(element, 'event');

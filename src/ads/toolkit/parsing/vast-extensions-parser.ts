@@ -75,7 +75,7 @@ function readExtension(extension: Element, extensions: Partial<VastExtensions>, 
     const parsed = extensionParsers[key](extension);
     if (parsed && !extensions[key]) Object.assign(extensions, { [key]: parsed });
   } else {
-    // Of all other extensions, only the tracking addresses are used.
+    // Of unknown extensions, only the tracking addresses are used.
     extensions.generic ??= new VastExtension();
     parseCustomTracking(extension, extensions.generic.trackingEvents);
   }

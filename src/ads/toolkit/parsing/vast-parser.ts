@@ -25,7 +25,7 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   return ads;
 }
 
-/** Returns the last child if there are several. */
+/** Returns the element with the ad's content, the last one if there are several. */
 function getAdBody(ad: Element): Element | undefined {
   readChildren(ad, ad, { InLine: null, Wrapper: null }, refuseElement);
   return ad.lastElementChild ?? undefined;
@@ -37,7 +37,7 @@ function parseAd(element: Element, version: number): VastAd {
   ad.id = element.getAttribute('id') ?? '';
   ad.sequence = Number(element.getAttribute('sequence')) || -1;
   readChildren(getAdBody(element) ?? refuseElement(element), ad, adReaders);
-  // Must come last, because it depends on the rest of the ad which companions are used.
+  // Must come last, because the choice of the companions depends on the rest of the ad.
   ad.setCompanionGroups(ad.companionGroups);
   return ad;
 }
@@ -75,7 +75,7 @@ interface ParsedCreatives {
   readonly companionGroups: CompanionGroup[];
 }
 
-/** A later list replaces an earlier one. */
+/** Reads a list of creatives. If the ad has several lists, the last one counts. */
 function parseCreatives(element: Element, ad: VastAd): void {
   const parsed: ParsedCreatives = { creatives: [], companionGroups: [] };
   readChildren(element, parsed, { Creative: parseCreative }, refuseElement);
@@ -84,7 +84,7 @@ function parseCreatives(element: Element, ad: VastAd): void {
   ad.companionGroups = parsed.companionGroups;
 }
 
-/** Parsers for the forms of a creative. It may have only one of them. */
+/** Parsers for the forms of a creative, by the element's name. A creative may have only one form. */
 const creativeParsers: Readonly<Record<string, (element: Element, sequence: number) => Partial<ParsedCreatives>>> = {
   Linear: (element) => ({ creatives: [parseLinear(element)] }),
   NonLinearAds: (element) => ({ creatives: parseNonLinearAds(element) }),

@@ -3,7 +3,7 @@ import type { TimeOffset } from '../model/time-offset';
 
 export const readText = (element: Element): string => getNodeText(element) ?? '';
 
-/** For texts whose special characters are escaped twice. */
+/** Reads a text whose special characters are escaped twice. */
 export const readDecodedText = (element: Element): string => getNodeText(element, true) ?? '';
 
 /** Returns NaN if the text is empty or not a number. */
@@ -22,7 +22,7 @@ export function parseClockTime(text: string): number {
   return parts.length === 3 ? parts[0] * 3600 + parts[1] * 60 + parts[2] : -1;
 }
 
-/** Reads a text such as "00:00:05" or "25%". */
+/** Reads a text such as "00:00:05" or "25%". Returns undefined for any other text. */
 export function parseTimeOffset(text: string | null): TimeOffset | undefined {
   const percentage = /^(.+?)%/.exec(text ?? '');
   const value = percentage ? parseNumberText(percentage[1]) : parseClockTime(text ?? '');

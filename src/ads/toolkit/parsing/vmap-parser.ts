@@ -39,7 +39,10 @@ function parseBreakOffset(text: string): number {
   return offset;
 }
 
-/** In seconds. Returns nothing for percentages and numbers of breaks, which aren't supported. */
+/**
+ * Returns the break's time in seconds, -1 for a break after the video, or nothing for percentages and the like, which
+ * aren't supported.
+ */
 function getBreakOffset(text: string): number | undefined {
   if (text === 'start') return PREROLL_OFFSET;
   if (text === 'end') return POSTROLL_OFFSET;
@@ -77,7 +80,10 @@ function parseBreakSources(adBreak: Element, request: AdsRequest): AdBreakSource
   ];
 }
 
-/** Uses the first ad response in the break, otherwise the last ad tag. */
+/**
+ * Returns the request for the break's ads. Uses the first ad response in the break or, if there is none, the last ad
+ * tag.
+ */
 function createBreakRequest(adBreak: Element, request: AdsRequest): AdsRequest | undefined {
   let adTagUrl = '';
   let inlineVast: Element | undefined;
@@ -102,7 +108,7 @@ function findInlineVast(source: Element): Element | undefined {
   return getChildrenNamed(data, 'VAST')[0];
 }
 
-/** In ms; -1 means after the video. */
+/** Returns the start of the break in ms, or -1 for a break after the video. */
 function getStartDelay(adBreak: Element): number {
   const offset = getBreakOffset(getOwnTimeOffset(adBreak)) ?? POSTROLL_OFFSET;
   return offset === POSTROLL_OFFSET ? POSTROLL_OFFSET : offset * 1000;
@@ -121,7 +127,10 @@ function readVmapBreakProperties(
   };
 }
 
-/** The service's additional properties of a break only apply to its first time. */
+/**
+ * Copies the sources for another start time of the same break. The service's additional properties only apply to the
+ * first one.
+ */
 function copyBreakSources(sources: readonly AdBreakSource[]): AdBreakSource[] {
   return sources.map(({ request, isBumper, showBumper }) => ({
     request: request.clone(),

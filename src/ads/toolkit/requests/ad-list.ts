@@ -14,15 +14,21 @@ import { computeRequestFingerprint } from './fingerprint';
 
 const [TIMEOUT] = adErrors.requestTimeout;
 const [NETWORK_ERROR] = adErrors.networkError;
-/** Errors that are reported to a wrapper's servers unchanged. For all others, the wrapper counts as empty. */
+/**
+ * If a wrapper fails with one of these errors, its servers get this error. For all others, they hear that the wrapper
+ * is empty.
+ */
 const wrapperErrors: readonly number[] = [200, 300, TIMEOUT, 302, 303, NETWORK_ERROR];
 
-/** The ads of one response, in playing order. Ads behind a wrapper take the wrapper's place. */
+/**
+ * The ads of one response, in playing order. A wrapper, which refers to another response, is replaced by the ads from
+ * there.
+ */
 export class AdList {
   private multipleAdsAllowed = true;
   private followWrappers = true;
   protected ads = this.selectAds();
-  /** Index of the ad that was tried last. */
+  /** Index of the ad that was loaded last, or that has failed to load. */
   protected index = -1;
   /** The ads behind the current ad, if that is a wrapper. */
   protected childList: AdList | undefined;
@@ -37,7 +43,7 @@ export class AdList {
     for (const ad of answeredAds) ad.adList = this;
   }
 
-  /** Returns the ads that belong to a series, in its order. If there are none, returns the single ads. */
+  /** Returns the ads that are numbered as a series, in this order. If there are none, returns the single ads. */
   protected selectAds(): readonly VastAd[] {
     const podAds = this.answeredAds.filter((ad) => getPodSequence(ad) > 0);
     const standaloneAds = this.answeredAds.filter(isStandaloneAd);
@@ -53,7 +59,7 @@ export class AdList {
     return this.index + 1 < this.ads.length;
   }
 
-  /** Skips ads that can't be loaded. If none is left, rejects with the last error. */
+  /** Returns the next ad that can be loaded. If there is none, rejects with the last error. */
   async nextAd(): Promise<VastAd> {
     while (this.hasNextAd() || this.childList) {
       try {
@@ -67,7 +73,7 @@ export class AdList {
     throw createAdLoadError(adErrors.noAdsLeft);
   }
 
-  /** Returns nothing if the next ad is a wrapper: `childList` then contains its ads. */
+  /** Returns the next ad. If this is a wrapper, returns nothing, and `childList` then contains the wrapper's ads. */
   private async advance(): Promise<VastAd | undefined> {
     this.index++;
     const ad = this.ads[this.index];
@@ -85,7 +91,7 @@ export class AdList {
   }
 
   protected async followWrapper(ad: VastAd, request: AdsRequest): Promise<void> {
-    // The response may contain the ad to which the wrapper leads.
+    // If the wrapper's own response contains the ad to which it refers, nothing is requested.
     request.adsResponse = ad.extensions.LocalRedirect?.inlineAd;
     try {
       const response = await this.fetcher.fetch(request);
@@ -97,7 +103,10 @@ export class AdList {
     }
   }
 
-  /** Applies the wrapper's restrictions to this list. If `wrapper` is an ad, only one ad may replace it. */
+  /**
+   * Applies the restrictions of the wrapper through which this list was loaded. If `wrapper` is an ad itself, only one
+   * ad may replace it.
+   */
   private adopt(wrapper: VastAd, multipleAdsAllowed: boolean): void {
     for (const ad of this.answeredAds) ad.wrapperParent = wrapper;
     this.multipleAdsAllowed = multipleAdsAllowed && wrapper.isWrapper() && wrapper.allowMultipleAds;
@@ -122,7 +131,9 @@ export class AdList {
     return undefined;
   }
 
-  /** Called in this list, then in the lists of all wrappers above it. */
+  /**
+   * Selects the ad's creative and counts the ad. Called in the ad's own list, then in the lists of all its wrappers.
+   */
   protected takeAd(ad: VastAd): VastAd {
     if (!ad.selectedCreative) this.selectCreative(ad);
     this.handedOutCount++;
@@ -181,12 +192,15 @@ function describeWrapperError(error: unknown): AdError {
   return isTold ? error : createAdLoadError(adErrors.emptyWrapper);
 }
 
-/** Reports a broken connection in the same way as a timeout. */
+/** A broken connection is reported like a timeout. */
 function toToldError(error: AdError): AdError {
   return error.code === NETWORK_ERROR ? createAdLoadError(adErrors.requestNetwork) : error;
 }
 
-/** Reports the error to the ad's servers, and returns it. The service already counts empty wrappers itself. */
+/**
+ * Reports the error to the ad's servers, and returns it. Leaves out the service's own server for empty wrappers,
+ * because they are already counted there.
+ */
 function pingAdErrorUrls(ad: VastAd, error: AdError): AdError {
   if (error.isIntended) return error;
   const isCounted = adsSdkSettings.servicePlayerMode && error.code === adErrors.emptyWrapper[0];

@@ -28,12 +28,15 @@ import {
   setTagParams,
 } from './request-parameters';
 
-/** Adds the parameters that an ad server needs to its ad tag. Throws if no request is possible. */
+/**
+ * Adds the parameters that an ad server needs to its ad tag, the address of the request. Throws if no request is
+ * possible.
+ */
 export interface AdRequestBuilder {
   build(): string | Promise<string>;
 }
 
-/** Ad tags of other companies aren't changed. */
+/** For ad servers of other companies, whose ad tags aren't changed. */
 class ThirdPartyRequestBuilder implements AdRequestBuilder {
   constructor(protected readonly request: AdsRequest) {}
 
@@ -111,7 +114,7 @@ interface BuilderRule {
 const takesContextualAds = (url: string, { contextualAdTypes }: AdsRequest) =>
   Boolean(contextualAdTypes?.trim()) && url.includes('zeltbase=');
 
-/** The first match counts. */
+/** Selects the builder for an ad tag. The first rule that matches counts. */
 const builderRules: readonly BuilderRule[] = [
   {
     matches: (url, request) => isLegacyAdServerUrl(url) && takesContextualAds(url, request),

@@ -47,17 +47,20 @@ const responseParsers: Readonly<Record<string, ResponseParser>> = {
   Playlist: (document, request) => ({ schedule: parseAdRules(document, request) }),
 };
 
-/** What a page with the toolkit can add to ad requests. The player doesn't need it. */
+/** What a page with the toolkit can add to ad requests. The service's player leaves this out. */
 export interface RequestSurroundings {
   readonly companionSlots?: CompanionSlotSource;
-  /** Tells the page's ad library about the video, before its ad server is asked. Called once for each break. */
+  /** Tells the page's ad library about the video, before the ad server is asked. Called once for each break. */
   readonly startPublisherTagSync?: (request: AdsRequest) => Promise<void>;
 }
 
-/** Gets the responses for one break: that of its ad tag and those of all wrappers. They share one time limit. */
+/**
+ * Loads the responses for one break: that of its ad tag, then those to which wrappers refer. All have one common time
+ * limit.
+ */
 export class AdResponseFetcher {
   private deadline = 0;
-  /** When the last response was requested. */
+  /** When the last response was requested, in ms since 1970. */
   private requestTime = Date.now();
   private publisherTagSync: Promise<void> | undefined;
   private isGivenUp = false;
@@ -86,7 +89,7 @@ export class AdResponseFetcher {
     const answer = isGiven ? adsResponse! : await this.fetchAdTagResponse(request);
     const { ads, schedule } = parseResponse(answer, request);
     if (schedule) {
-      // Times are only measured for single ads, not for schedules.
+      // Loading times are only measured for single ads, not for schedules.
       getLatencyLogger().stopLatencyLogging();
       return schedule;
     }
@@ -118,7 +121,10 @@ export class AdResponseFetcher {
     }
   }
 
-  /** Tries again without cookies: browsers refuse them for servers that accept requests from all sites. */
+  /**
+   * Sends the request. If it fails, tries again without cookies, because browsers refuse them for servers that accept
+   * all sites.
+   */
   private async sendWithRetry(options: SentRequest): Promise<string> {
     try {
       return await this.send(options, true);
@@ -161,7 +167,7 @@ async function buildRequestUrl(request: AdsRequest, companionSlots?: CompanionSl
 
 type SentRequest = { readonly url: string } & Pick<RequestOptions, 'method' | 'headers' | 'postBody'>;
 
-/** Some servers expect their parameters, or some of them, in the request's body. */
+/** Returns the request as it is sent. Some servers expect their parameters, or some of them, in the request's body. */
 function buildSentRequest(url: string, { midrollHeaders, usePost }: AdsRequest): SentRequest {
   if (usePost && postRequestPattern.test(url)) {
     const { query, ...address } = splitUrl(url);
@@ -184,7 +190,7 @@ function completeAd(ad: VastAd, request: AdsRequest, requestTime: number): void 
 function parseResponse(answer: string | XMLDocument, request: AdsRequest): ParsedAdResponse {
   const document = typeof answer === 'string' ? parseXmlDocument(answer) : answer;
   const name = document.documentElement?.tagName;
-  // Some browsers return the part that they could read, with an error inside.
+  // If the XML is broken, some browsers return the part that they could read, with this element inside.
   const isBroken = document.getElementsByTagName('parsererror').length > 0;
   if (isBroken || !hasOwn(responseParsers, name)) throw createAdLoadError(adErrors.notUnderstood);
   try {

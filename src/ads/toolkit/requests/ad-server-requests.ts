@@ -25,11 +25,11 @@ import {
   toHex,
 } from './request-parameters';
 
-/** Old names of the output format, which are replaced by the current one. */
+/** Old names of the output format. In ad tags, the current name replaces them. */
 const oldOutputs = ['vast', 'xml_vast2'];
 const OUTPUT = 'xml_vast3';
 
-/** For ad tags with parameters in the path. Those of the publisher aren't removed. */
+/** For ad tags with parameters in the path. Parameters that the publisher has set aren't removed. */
 export class AdServingRequestBuilder {
   constructor(
     protected readonly request: AdsRequest,
@@ -66,7 +66,7 @@ export class AdServingRequestBuilder {
   }
 }
 
-/** Lets the contextual network compete with the server's own ads. */
+/** Lets ads of the contextual network compete with the ad server's own ads. */
 export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
   private readonly settings = createCompetitionSettings(this.request);
 
@@ -78,7 +78,7 @@ export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
   }
 }
 
-/** For ad tags with parameters in the query. The toolkit's values replace those of the publisher. */
+/** For ad tags with parameters in the query. The toolkit's values replace those that the publisher has set. */
 export class PublisherAdServerRequestBuilder {
   constructor(
     protected readonly request: AdsRequest,
@@ -116,7 +116,7 @@ export class PublisherAdServerRequestBuilder {
       ...(submodel && { submodel }),
       ...(sizes && { ciu_szs: joinSlotSizes(sizes) }),
       ...(isOutputOld && { output: OUTPUT }),
-      // With this parameter, the server would count the request as an impression.
+      // Removes this parameter, because the server would count the request as an impression.
       impl: undefined,
       unviewed_position_start: 1,
     };
@@ -137,7 +137,10 @@ export class PublisherAdServerContextualRequestBuilder extends PublisherAdServer
   }
 }
 
-/** Takes the allowed types of ads from the request, not from the ad tag. */
+/**
+ * Returns settings for requests that may also return ads of the contextual network. The request contains the allowed
+ * types of ads.
+ */
 function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds }: AdsRequest): ContextualTagSettings {
   const settings = createContextualTagSettings();
   settings.adTypes = resolveContextualAdTypes(settings.adTypes, contextualAdTypes);
@@ -145,7 +148,10 @@ function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds 
   return settings;
 }
 
-/** Returns the position in the waterfall, which only one request may send. */
+/**
+ * Returns where the request continues in a series of ads that replace each other. Only one request may send this
+ * position.
+ */
 function takeFallbackIndex(): RequestParams {
   const { fallbackIndex } = adsSdkSession;
   adsSdkSession.fallbackIndex = undefined;

@@ -3,17 +3,17 @@ import { flatMap } from '../../../base/values/flat-map';
 /** An ad tag with parameters in its path, such as "//host/ad/site;sz=300x250;ord=42". */
 export class AdTagUrl {
   private readonly address: string;
-  /** Values as they are written in the address, still encoded. */
+  /** Values by parameter. They are encoded, as in the address. */
   private readonly pathParams = new Map<string, readonly string[]>();
 
-  /** Ignores the query and the fragment. */
+  /** Reads the path of the address. Its query and its fragment are ignored. */
   constructor(url: string) {
     const [address, ...params] = url.replace(/[?#][\s\S]*$/, '').split(';');
     this.address = address;
     for (const param of params) this.readParam(param);
   }
 
-  /** Ignores parameters without a name or "=", and repeated values. */
+  /** Reads a parameter. Ignores parameters without a name or "=", and values that the parameter already has. */
   private readParam(text: string): void {
     const mark = text.indexOf('=');
     if (mark < 1) return;
@@ -30,7 +30,9 @@ export class AdTagUrl {
     if (name.trim()) this.pathParams.set(name, values.map(encodeValue));
   }
 
-  /** "ord" makes each request unique. It comes last, and is the same in later calls. */
+  /**
+   * Returns the address. The number "ord" comes last and makes the request unique. It stays the same in later calls.
+   */
   toString(): string {
     const ord = this.pathParams.get('ord') ?? [String(Date.now())];
     this.pathParams.delete('ord');

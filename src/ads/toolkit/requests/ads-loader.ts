@@ -27,7 +27,10 @@ const shortTimeouts: readonly (readonly [experiment: number, timeout: number])[]
   [41351075, 2000],
 ];
 
-/** Creates the ads manager for a response. The manager of a schedule requests the ads of each break from the loader. */
+/**
+ * Creates the ads manager for a response. For a schedule, the manager gets the loader, to request the ads of each
+ * break.
+ */
 export interface AdsManagerFactory<Manager extends AdsManager = AdsManager> {
   createAdsManager(ads: readonly VastAd[]): Manager;
   createScheduleManager?(schedule: CuePointSchedule, loader: AdsLoader): Manager;
@@ -41,7 +44,7 @@ export interface LoaderSurroundings extends RequestSurroundings {
 export class AdsManagerLoadedEvent<Manager extends AdsManager = AdsManager> extends Event {
   constructor(
     readonly adsManager: Manager,
-    /** The context that was given with the request. */
+    /** The value that the caller has passed with the request. */
     readonly userRequestContext: unknown,
   ) {
     super('adsManagerLoaded');
@@ -56,7 +59,7 @@ export class AdsManagerLoadedEvent<Manager extends AdsManager = AdsManager> exte
 /** The result of a request for a break: "adsLoaderSdkAdLoaded" contains ads, "adsLoaderSdkAdError" an error. */
 export class AdBreakAnswerEvent extends Event {
   constructor(
-    /** The source to which the request was sent. */
+    /** The source of the break to which the request was sent. */
     readonly source: AdBreakSource,
     readonly ads: readonly VastAd[],
     readonly error?: AdError,
@@ -65,7 +68,10 @@ export class AdBreakAnswerEvent extends Event {
   }
 }
 
-/** The content has ended. If a schedule still has ads, it sets `resetsSession` to false, and resets it later. */
+/**
+ * The content has ended, and with it the session. If a schedule still has ads, it sets `resetsSession` to false, and
+ * ends the session later.
+ */
 export class ContentCompleteEvent extends Event {
   resetsSession = true;
 
@@ -74,14 +80,14 @@ export class ContentCompleteEvent extends Event {
   }
 }
 
-/** With this experiment, the session continues with the next content. */
+/** If this experiment is active, the session continues with the next content. */
 const LASTING_SESSION_EXPERIMENT = 420706009;
 
 type AdsAnswer = readonly VastAd[] | CuePointSchedule;
 
 /** Loads ads. Requests run one after the other, and each raises an event with its result. */
 export class AdsLoader extends EventDispatcher {
-  /** False while a schedule plays: only its breaks can request ads then. */
+  /** False while a schedule plays: only the schedule's breaks can request ads then. */
   acceptsPublicRequests = true;
   private queue = Promise.resolve();
 
@@ -96,8 +102,8 @@ export class AdsLoader extends EventDispatcher {
   }
 
   /**
-   * Raises "adsManagerLoaded" or "adError", which contain `context`. The returned function cancels the request, so that
-   * the next one doesn't wait for it.
+   * Requests ads. Raises "adsManagerLoaded" or "adError", which contain `context`. The returned function cancels the
+   * request, so that the next one doesn't wait for it.
    */
   requestAds(request: AdsRequest, context: unknown = {}): () => void {
     if (!this.acceptsPublicRequests) return () => {};
@@ -138,7 +144,10 @@ export class AdsLoader extends EventDispatcher {
     if (!isAdsExperimentActive(LASTING_SESSION_EXPERIMENT)) adsSdkSession.clearRequestState();
   }
 
-  /** Starts the request when listeners have handled the result of the one before. */
+  /**
+   * Sends the request when the one before has ended, and listeners have handled its result. Returns a function that
+   * cancels the request.
+   */
   private enqueue(
     getAnswer: (fetcher: AdResponseFetcher) => Promise<Event>,
     beforeAnswer = (_event: Event) => {},
@@ -152,7 +161,8 @@ export class AdsLoader extends EventDispatcher {
       if (!isWanted) return;
       const fetcher = new AdResponseFetcher(getRequestTimeout(), this.surroundings);
       const event = await Promise.race([givenUp, getAnswer(fetcher)]);
-      // Cancels the old request, because browsers would delay a new one to the same address.
+      // The request was cancelled. Also ends it in the browser, which would otherwise delay a new request to the same
+      // address.
       if (!event) fetcher.giveUp();
       if (!event || !isWanted || this.isDisposed()) return;
       beforeAnswer(event);

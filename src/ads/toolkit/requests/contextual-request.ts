@@ -31,10 +31,12 @@ import {
   writeTagParams,
 } from './request-parameters';
 
-/** Allows ads that are 10 % longer than requested. */
+/** The ad may be 10 % longer than requested. */
 const stretch = (duration: number) => Math.round(1.1 * duration);
 
-/** For the network whose ads fit the content. Reads the settings in the ad tag, and writes a new query. */
+/**
+ * Builds requests to the network whose ads fit the content. Reads the settings in the ad tag, and writes a new query.
+ */
 export class ContextualAdRequestBuilder {
   private readonly settings: ContextualTagSettings;
 
@@ -48,7 +50,7 @@ export class ContextualAdRequestBuilder {
 
   build(): string {
     const address = forceHttps(this.request.adTagUrl.replace(/[?#][\s\S]*$/, ''));
-    // Removes a port for http, which wouldn't accept https.
+    // Removes a port number: the publisher has chosen it for http, and it wouldn't accept https.
     return writeTagParams(address.replace(/^(https:\/\/[^/:]+):\d+/i, '$1'), this.collectParameters());
   }
 
@@ -120,7 +122,7 @@ export class ContextualAdRequestBuilder {
     return client.startsWith('ca-video-') ? 0 : -1;
   }
 
-  /** If no image fits into the slot, images are removed from the requested types. */
+  /** Returns the sizes of images that fit into the slot. If there are none, removes images from the requested types. */
   private getImageParams(): RequestParams {
     const { request, settings } = this;
     if (!hasImageType(settings.adTypes)) return {};
@@ -129,7 +131,9 @@ export class ContextualAdRequestBuilder {
     return params;
   }
 
-  /** Tells the network how often in a row ads were requested for this page, because it then varies them. */
+  /**
+   * Tells the network how many times in a row ads were requested for this page, because the network then varies them.
+   */
   private getPageCountParams(): RequestParams {
     const { ad_block, description_url } = this.settings;
     if (!description_url) return {};
@@ -146,7 +150,7 @@ export class ContextualAdRequestBuilder {
     return playsWebm ? 43 : 18;
   }
 
-  /** Parameters that only the service's own player sends. */
+  /** Returns the parameters that only the service's own player sends. */
   private getPlayerParams(): RequestParams {
     const { request, settings } = this;
     return {
@@ -177,7 +181,7 @@ function getImageSizeParams(request: AdsRequest, { overlay }: ContextualTagSetti
   return { ea: 0, image_size: buildImageSizeList(overlay, nonLinearSlotWidth, nonLinearSlotHeight, nonLinearFullSlot) };
 }
 
-/** Parameters that another ad server passes on to the contextual network. */
+/** Returns the parameters that another ad server passes on to the contextual network. */
 export function buildContextualBaseParams(
   request: AdsRequest,
   settings: ContextualTagSettings,
@@ -203,7 +207,7 @@ function getFlashVersion(): string | undefined {
   return description && /\d+(\.\d+)*/.exec(description)?.[0];
 }
 
-/** The network expects "en-us", not "en_us". */
+/** Returns the language in the form that the network expects: "en-us", not "en_us". */
 function getLanguage({ language }: AdsRequest): string | undefined {
   return (language || navigator.language || '').trim().replace('_', '-') || undefined;
 }

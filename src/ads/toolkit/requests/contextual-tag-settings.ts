@@ -133,7 +133,10 @@ const BUMPER_EXPERIMENT = 413051060;
 export const hasImageType = (types: readonly string[]) => types.some((type) => imageTypes.includes(type));
 export const hasVideoType = (types: readonly string[]) => types.some((type) => videoTypes.includes(type));
 
-/** If there is a `text`, its types replace `types`. */
+/**
+ * Returns the types of ads to request: those in `text` or, if it is empty, those in `types`. Throws if a type is
+ * unknown.
+ */
 export function resolveContextualAdTypes(
   types: readonly string[],
   text: string | undefined,
@@ -150,7 +153,7 @@ export function resolveContextualAdTypes(
 
 const INLINE_LOG_ID = 53;
 
-/** Logs requests from iOS: web views in other programs may not be able to play ads inside the page. */
+/** Logs requests from iOS: in other apps than browsers, ads may be unable to play inside the page. */
 function logInlineSupport(types: readonly string[]): void {
   if (!isIos() || adsSdkSettings.servicePlayerMode) return;
   sendAdsSdkLogPing(INLINE_LOG_ID, {
@@ -163,7 +166,7 @@ function logInlineSupport(types: readonly string[]): void {
   });
 }
 
-/** Replaces types that include skippable ads, such as "video". */
+/** Replaces types that include skippable ads, such as "video", because this device can't show such ads. */
 function replaceSkippableTypes(types: readonly string[]): readonly string[] {
   const hasBumpers = !adsSdkSettings.servicePlayerMode && isAdsExperimentActive(BUMPER_EXPERIMENT);
   const videos = hasBumpers ? ['standardvideo', 'bumpervideo'] : ['standardvideo'];
@@ -186,7 +189,7 @@ const imageSizes = [
 /** Maximum height of images that lie over a video. */
 const MAX_OVERLAY_HEIGHT = 90;
 
-/** Returns the sizes that fit into the slot. Outside the player, the page's controls need some space. */
+/** Returns the image sizes that fit into the slot. Outside the player, the ad's controls need some space. */
 export function buildImageSizeList(
   isOverlay: boolean | undefined,
   width: number,

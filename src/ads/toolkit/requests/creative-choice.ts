@@ -5,7 +5,7 @@ import type { Creative, LinearCreative } from '../model/creatives';
 import { CompanionCreative } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
 
-/** Returns the creative that fits the request best. */
+/** Returns the creative that fits the request best, or nothing if none fits. */
 export function chooseCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
   const video = getPlayableVideo(ad);
   if (prefersVideo(ad)) return video;
@@ -19,18 +19,23 @@ function getPlayableVideo(ad: VastAd): LinearCreative | undefined {
   return (ad.getRedirectedCreative() ?? linear)?.mediaFiles.length ? linear : undefined;
 }
 
-/** Ads of the contextual network are shown as overlays, even if they also have a video. */
+/**
+ * Whether the ad's video is preferred to its overlays. For ads of the contextual network, the overlays are preferred.
+ */
 function prefersVideo(ad: VastAd): boolean {
   return getPlayableVideo(ad) !== undefined && (ad.isWrapper() || !ad.isContextualNetworkAd());
 }
 
-/** Whether the ad server has reserved the place, and decides itself what to show there. */
+/** Whether the ad server has reserved the place: it decides itself what to show there. */
 const isReserved = ({ adParameters }: Creative) => getFlagIgnoreCase(adParameters, 'rm');
 
-/** Returns reserved places for overlays. The ad server counts them, though nothing is shown. */
+/**
+ * Returns the creatives by which the ad server reserves places for overlays. The server counts them, though nothing is
+ * shown.
+ */
 export const getReservedPlaces = (ad: VastAd) => (prefersVideo(ad) ? [] : ad.creatives.filter(isReserved));
 
-/** Returns the overlay that leaves the least of the slot empty. */
+/** Returns the overlay that leaves the smallest part of the slot empty. */
 function chooseNonLinearCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
   let chosen: Creative | undefined;
   let smallestRest = request.nonLinearSlotWidth + request.nonLinearSlotHeight;
@@ -49,8 +54,8 @@ function chooseNonLinearCreative(ad: VastAd, request: AdsRequest): Creative | un
 }
 
 /**
- * Returns how much of the slot the creative leaves empty, or undefined if it doesn't fit. A slot without a size takes
- * any creative. An invisible one comes last: its content may be shown elsewhere.
+ * Returns how many pixels of the slot's width and height the creative leaves empty, or undefined if it doesn't fit.
+ * Infinite for an invisible creative, which is only chosen if there is no other.
  */
 function measureRest(
   creative: CompanionCreative,
@@ -65,7 +70,7 @@ function measureRest(
   return isAnySize ? 0 : slotWidth - width + slotHeight - height;
 }
 
-/** Whether the creative is better than the chosen one, which has the same size. */
+/** Whether the creative is better than the chosen one, which leaves as much of the slot empty. */
 function isPreferred(creative: CompanionCreative, chosen: Creative): boolean {
   const isFlashChosen = chosen instanceof CompanionCreative && chosen.creativeKind === 'Flash';
   return (isFlashChosen && creative.creativeKind === 'Javascript') || creative.sequence < chosen.sequence;

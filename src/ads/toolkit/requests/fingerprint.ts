@@ -1,18 +1,21 @@
 import { readUrlParams } from '../core/url-params';
 
-/** Only this many levels of elements and frames are used. */
+/** Of the elements and frames around an ad, only this many levels are used. */
 const MAX_DEPTH = 25;
-/** Parameters that distinguish ad tags, besides the position of the break. */
+/** The parameters by which ad tags are distinguished. The position of the break is used, too. */
 const tagParameters = ['ad_type', 'channel', 'client', 'description_url', 'iu', 'slotname', 'sz', 'url'];
 
-/** Returns an id for a place on the page and the ad tag that is used for it. */
+/** Returns an id for a place on the page, together with the ad tag that is used there. */
 export function computeRequestFingerprint(adTagUrl: string | undefined, element: Element | undefined): string {
   const path = element ? getElementPath(element) : '';
   const framePath = element ? getFramePath(element.ownerDocument.defaultView) : '';
   return String(hashText([path, framePath, ...readTagValues(adTagUrl)].join(':')));
 }
 
-/** Describes the path to the element: its parents' names, each with its index among siblings of that name. */
+/**
+ * Returns the path to the element: the names of the element and its parents, each with its index among siblings of that
+ * name.
+ */
 function getElementPath(element: Element): string {
   const items: string[] = [];
   for (let node: Element | null = element; node && items.length < MAX_DEPTH; node = node.parentElement) {
@@ -34,7 +37,7 @@ function getFramePath(start: Window | null): string {
       frame = parent;
     }
   } catch {
-    // The parent frames of another site can't be read.
+    // Frames of another site can't be read: only the frames below them are used.
   }
   return indexes.join();
 }

@@ -7,7 +7,7 @@ import { adsSdkSettings } from '../core/settings';
 import type { AdsRequest } from '../model/ads-request';
 import { getDirectActivityMonitor } from '../tracking/direct-monitor';
 
-/** Parameters in the order in which the address contains them. */
+/** Parameters by name. The address contains them in the same order. */
 export type RequestParams = Record<string, unknown>;
 
 /** Knows the sizes of the page's slots for companions. */
@@ -23,12 +23,12 @@ export function getCapabilityBits(): number {
 
 export const toHex = (bits: number) => bits.toString(16);
 
-/** Sets parameters of an ad tag. An empty value removes the parameter. */
+/** Sets parameters of an ad tag. If the new value is empty, the parameter is removed. */
 export function setTagParams(url: string, params: RequestParams): string {
   return writeTagParams(url, params, (text) => text.trim() !== '');
 }
 
-/** Leaves out parameters without a value. Empty texts are kept, unless `isKept` returns false for them. */
+/** Sets parameters of an ad tag. Removes those whose value is undefined, or for which `isKept` returns false. */
 export function writeTagParams(url: string, params: RequestParams, isKept = (_text: string) => true): string {
   const texts: Record<string, string | undefined> = {};
   for (const name of Object.keys(params)) {
@@ -49,7 +49,10 @@ export function getProgramParams({ versionDetail = '', versionName }: AdsRequest
   };
 }
 
-/** In "osd", one bit means that ads can't be measured. It is never set on TVs, where the page is always visible. */
+/**
+ * Returns data about the page. One bit of "osd" means that ads can't be measured. On TVs, it isn't set: the page is
+ * always visible.
+ */
 export function getEnvironmentParams(): RequestParams {
   const { msValue, topFrameRelation } = adsSdkSession;
   const isUnmeasurable = !isTvOrConsoleDevice() && getDirectActivityMonitor().isVisibilityUnknown();
@@ -81,7 +84,7 @@ export function getCompanionSizeParams(companionSlots: CompanionSlotSource | und
   return { ca_type: hasFlashPlugin() ? 'flash' : 'image', ...(size && { ca_w: size[0], ca_h: size[1] }) };
 }
 
-/** Milliseconds since the viewer's last action. */
+/** Returns the milliseconds since the viewer's last action. */
 export function getLastActivityValue({ lastActivity, macroValues }: AdsRequest): number | undefined {
   const text = readMacro(macroValues.LACT);
   return text ? Number(text) : lastActivity;
@@ -91,11 +94,14 @@ export function getVisibilityValue({ macroValues }: AdsRequest): string | undefi
   return adsSdkSettings.servicePlayerMode ? readMacro(macroValues.VIS) : undefined;
 }
 
-/** Calls a function only now, because its value may have changed while the request waited. */
+/**
+ * Returns the macro's value as text. A function is called only now, because its result may have changed since the
+ * request was created.
+ */
 export function readMacro(value: unknown): string | undefined {
   const current = typeof value === 'function' ? value() : value;
   return current === undefined || current === null ? undefined : String(current);
 }
 
-/** Returns how often in a row ads were requested for this page. */
+/** Returns how many times in a row ads were requested for this page. */
 export const countRequestsForPage = (url: unknown) => adsSdkSession.requestRepeats.countRepeatedValue(url);

@@ -23,7 +23,9 @@ export class WaterfallAdList extends AdList {
     return super.followWrapper(ad, request);
   }
 
-  /** Starts a new time limit for replacements, because an ad may fail long after the response. */
+  /**
+   * Returns the ads to play. For replacements, a new time limit starts, because an ad may fail long after its response.
+   */
   override collectAllAds(): Promise<VastAd[]> {
     if (this.failedCount > 0) this.fetcher.restartTimeLimit();
     return super.collectAllAds();
@@ -36,12 +38,12 @@ export class WaterfallAdList extends AdList {
   }
 }
 
-/** Position of an ad in its waterfall. Returns -1 for an ad that isn't part of one. */
+/** Returns the ad's position among ads that replace each other, or -1 if nothing can replace the ad. */
 export function getWaterfallIndex({ extensions }: VastAd): number {
   return extensions.waterfall?.fallbackIndex ?? -1;
 }
 
-/** Marks the ad and its wrappers as failed, so that their lists offer a replacement. */
+/** Marks the ad and its wrappers as failed. Their lists then return a replacement. */
 export function markAdFailed(ad: VastAd): void {
   for (let failed: VastAd | undefined = ad; failed && !failed.hasFailed; failed = failed.wrapperParent) {
     failed.hasFailed = true;
@@ -49,7 +51,10 @@ export function markAdFailed(ad: VastAd): void {
   }
 }
 
-/** Returns the innermost list that has a replacement for the ad. */
+/**
+ * Returns the list that has a replacement for the ad: the ad's own list or, if that has none left, the one of a
+ * wrapper.
+ */
 export function findWaterfallWithAdsLeft(ad: VastAd): WaterfallAdList | undefined {
   for (const { adList } of [ad, ...ad.getWrappers()]) {
     if (adList instanceof WaterfallAdList && adList.getAdsLeft() > 0) return adList;

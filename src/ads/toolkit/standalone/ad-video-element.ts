@@ -32,15 +32,20 @@ const LOAD_TIMEOUT_LOG_ID = 16;
 const DEFAULT_LOAD_TIMEOUT = 10_000;
 const FULLSCREEN_CHECK_MS = 1000;
 const RESUME_CHECK_MS = 250;
-/** If playback jumps ahead by more than this many seconds, the viewer has caused it. */
+/**
+ * If playback jumps ahead by more than this many seconds, the viewer has caused the jump, which is undone on some
+ * devices.
+ */
 const MAX_JUMP = 1.5;
-/** Playback only resumes when this many seconds are buffered. */
+/** After iOS has run out of data, playback resumes when this many seconds are buffered. */
 const ENOUGH_BUFFERED = 2;
 const SAMPLES = 4;
 
-/** These devices fire "playing" too early. */
+/** On these devices, an ad counts as started at its first "timeupdate", because they fire "playing" too early. */
 const startsWithFirstUpdate = () => isIos() || isPlayStation3();
-/** These devices play ads in their own player, where viewers can drag the progress bar. */
+/**
+ * Whether jumps ahead are undone: these devices play ads in their own player, where viewers can drag the progress bar.
+ */
 const mustSeekBack = () => isIos() || isWiiU();
 
 /** Plays ads in a media element, and corrects wrong events and states of some devices. */
@@ -118,7 +123,7 @@ export class AdVideoElement extends AdVideoPlayer {
 
   play(): void {
     this.isPausedByCall = false;
-    // If the browser blocks autoplay, the load timeout ends the ad.
+    // Ignores the error if the browser blocks autoplay: the ad then ends by the time limit for loading.
     this.element.play()?.catch(() => {});
     if (!this.hasStarted) this.loadTimer.startTimerIfIdle(this.loadTimeout);
   }
@@ -141,7 +146,7 @@ export class AdVideoElement extends AdVideoPlayer {
     return this.hasStarted && !this.element.paused && !this.isEnded();
   }
 
-  /** Some browsers pause a video when it ends. This doesn't count. */
+  /** Whether the ad is paused. Some browsers also pause a video when it ends, which doesn't count. */
   isPaused(): boolean {
     const { currentTime, duration, paused } = this.element;
     return paused && (!(isIos() || isBrisaBrowser()) || currentTime < duration);
@@ -176,7 +181,10 @@ export class AdVideoElement extends AdVideoPlayer {
     return this.element.currentTime;
   }
 
-  /** Ignores positions of 0, because some elements return to the start when they have ended. */
+  /**
+   * Whether playback has reached this time. Ignores positions of 0, because some elements return to the start at their
+   * end.
+   */
   hasPlayedTo(time: number): boolean {
     return (this.recentTimes.find((sample) => sample > 0) ?? -1) >= time;
   }
@@ -263,7 +271,7 @@ export class AdVideoElement extends AdVideoPlayer {
     this.hasStarted = true;
     this.loadTimer.stop();
     this.raise('start');
-    // These devices play all videos in fullscreen.
+    // On these old devices, each video starts in fullscreen.
     if (dravonVersion() < 3) this.raise('beginFullscreen');
   }
 
@@ -299,7 +307,7 @@ export class AdVideoElement extends AdVideoPlayer {
     if (isWhole && !this.isSeekingBack) this.raise('end');
   }
 
-  /** iOS pauses when it runs out of data, and doesn't resume by itself. */
+  /** Reports the pause. If iOS has only run out of data, resumes playback once enough is buffered. */
   private onPause(): void {
     const isShort = this.isSeekingBack || this.getBufferedTime() - this.getCurrentTime() < ENOUGH_BUFFERED;
     if (!this.hasStarted || !isIos() || this.isPausedByCall || !isShort) {
@@ -319,7 +327,7 @@ export class AdVideoElement extends AdVideoPlayer {
     if (!ended && paused) this.play();
   }
 
-  /** Checked by a timer, because not every browser fires fullscreen events. */
+  /** Reports when fullscreen begins or ends. Called by a timer, because not every browser fires events for that. */
   private checkFullscreen(): void {
     const last = this.lastLook;
     const look = this.look();

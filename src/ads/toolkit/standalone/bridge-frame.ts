@@ -82,7 +82,7 @@ export class SdkBridgeFrame extends Disposable implements DisplayBridge {
     super();
     const { frame, listeners } = this;
     const name = makeHexNonce();
-    // Browsers don't load a frame with the address of one around it, so the address gets a parameter.
+    // Browsers don't load a frame whose address is that of a frame around it. A parameter makes the address different.
     const isNested = [...getFrameAddresses(), document.referrer].some((address) => address.startsWith(bridgeUrl));
     frame.src = toWebUrl(`${bridgeUrl}${isNested ? `?f=${name}` : ''}#${name}`);
     frame.allowFullscreen = true;
@@ -91,10 +91,10 @@ export class SdkBridgeFrame extends Disposable implements DisplayBridge {
     container.prepend(frame);
 
     this.channel = this.registerDisposable(new SdkFrameChannel(name, '*'));
-    // Only messages of this frame are accepted.
+    // Only messages from this frame are accepted.
     this.channel.targetWindow = frame.contentWindow!;
     listeners.listenOnce(frame, 'load', () => {
-      // If the container wasn't in the page yet, the frame has a window only now.
+      // Sets the window again: if the container wasn't in the page before, the frame has a window only now.
       this.channel.targetWindow = frame.contentWindow!;
       this.channel.connect();
     });

@@ -24,13 +24,16 @@ export interface TouchData extends ModifierKeys {
 
 const common = { bubbles: true, cancelable: true, view: window };
 
-/** Repeats a mouse event from inside a frame on the frame's element, so that the page can handle it. */
+/**
+ * Repeats a mouse event that has happened inside a frame on the frame's element, so that the page can handle the event.
+ */
 export function replayMouseEvent(frame: HTMLIFrameElement, type: string, data: MouseData): void {
   const { left, top } = frame.getBoundingClientRect();
   const { altKey, button, clientX, clientY, ctrlKey, detail, metaKey, screenX, screenY, shiftKey } = data;
   const keys = { altKey, ctrlKey, metaKey, shiftKey };
   const place = { screenX, screenY, clientX: clientX + left, clientY: clientY + top };
-  // Gives the page the focus, so that it gets the next key presses. In Safari, this would end fullscreen.
+  // Gives the page the focus, so that it gets the next key presses. Doesn't do so in Safari's fullscreen, which would
+  // end.
   if (!isSafari() || isIos() || !getFullscreenElement()) {
     frame.blur();
     window.focus();

@@ -25,7 +25,7 @@ const flagNames: Readonly<Partial<Record<OptionName, string>>> = {
   isSkippableAction: 'isPaxonAction',
 };
 
-/** Options that the message doesn't contain are false or undefined. */
+/** Reads the options in a message. Those that the message doesn't contain are false or undefined. */
 export function parsePlaybackOptions(given: Readonly<Record<string, unknown>> = {}): AdPlaybackOptions {
   const options: Partial<Record<OptionName, unknown>> = { slotPosition: -1, extraPlayerVars: {} };
   for (const [option, name] of Object.entries(valueNames)) options[option as OptionName] = given[name];

@@ -3,7 +3,7 @@ import { buildQueryString } from '../../../base/net/query-strings';
 import { DomComponent } from '../../../ui/dom-component';
 import { FLASH_MIME_TYPE } from '../core/flash-plugin';
 
-/** A Flash movie. It may have more methods, which depend on the movie. */
+/** The element of a Flash movie. Each movie can add methods of its own. */
 export type FlashMovieElement = HTMLEmbedElement & {
   readonly readyState?: unknown;
   PercentLoaded?(): number;
@@ -56,7 +56,7 @@ export class FlashMovieComponent extends DomComponent {
     if (this.width && this.height) this.applySize();
   }
 
-  /** Numbers are pixels. */
+  /** Sets the size in pixels, if it is a number, or as a CSS length. */
   setSize(width: number | string, height: number | string): this {
     this.width = toLength(width);
     this.height = toLength(height);

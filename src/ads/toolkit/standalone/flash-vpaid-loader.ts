@@ -11,7 +11,7 @@ const loaderMovieUrl = `${serviceProtocol}://${toolkitHost}/flash/sdkloader/flas
 /** Methods that can be called before the creative has loaded. */
 const earlyMethods = ['handshakeVersion', 'initAd'];
 
-/** An event of the creative. */
+/** An event of the ad that runs in the Flash movie. */
 export class VpaidEvent extends Event {
   constructor(
     readonly eventName: string,
@@ -21,7 +21,7 @@ export class VpaidEvent extends Event {
   }
 }
 
-/** Runs a creative inside a Flash movie of the toolkit, which passes on calls and events. */
+/** Runs an ad inside a Flash movie of the toolkit, which passes on calls and events. */
 export class FlashVpaidLoader extends EventDispatcher {
   private movie: FlashMovieComponent | undefined;
   private isLoaded = false;
@@ -55,7 +55,7 @@ export class FlashVpaidLoader extends EventDispatcher {
     this.dispatchEvent(new VpaidEvent(eventName, data ?? undefined));
   }
 
-  /** Returns undefined if the call fails. */
+  /** Calls a method of the ad, and returns its result. Returns undefined if the call fails. */
   call(methodName: string, ...args: unknown[]): unknown {
     const element = this.movie?.getFlashObjectElement();
     const method = element?.[methodName];

@@ -11,7 +11,7 @@ import { openUrlInNewWindow } from '../tracking/tracking-urls';
 import { FlashVpaidLoader, type VpaidEvent } from './flash-vpaid-loader';
 
 const CLOCK_MS = 250;
-/** Seconds after which an overlay ends if it reports no time. */
+/** Seconds after which an overlay ends if it doesn't report how much time is left. */
 const DEFAULT_STAY = 30;
 const HOST_DELEGATED = 2;
 
@@ -35,7 +35,7 @@ interface CreativeEventData {
   readonly playerHandles?: boolean;
 }
 
-/** Plays a Flash creative with a program: translates its events, and measures its time. */
+/** Plays a Flash ad that contains a program: translates its events, and measures its time. */
 abstract class FlashVpaidManager extends ProgramAdsManager {
   override readonly kind = 'flash_vpaid';
   protected width = 0;
@@ -77,7 +77,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
       this.tracker.trackEvent(this.isLinear() ? 'acceptinvitationlinear' : 'acceptinvitation'),
     AdVideoComplete: () => this.reportVpaidCompleteOnce(),
     AdStopped: () => {
-      // If the toolkit has stopped the creative, it doesn't count as complete.
+      // If the toolkit has stopped the ad, the ad doesn't count as complete.
       if (!this.isStopped) this.reportVpaidCompleteOnce();
       this.tracker.trackEvent('stop');
       this.stop();
@@ -121,7 +121,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     if (this.isStartRequested) this.start();
   }
 
-  /** If the creative hasn't loaded yet, it starts as soon as it has. */
+  /** Starts the ad. If it hasn't loaded yet, it starts as soon as it has. */
   override start(): void {
     this.isStartRequested = !this.isLoaded;
     if (this.isStartRequested || this.isDisposed()) return;
@@ -246,7 +246,9 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     this.call('skipAd');
   }
 
-  /** The creative may report at once that it has stopped, which must not call this again. */
+  /**
+   * Stops the ad. The ad may immediately report its end, which calls this method again: the second call does nothing.
+   */
   override stop(): void {
     if (this.isStopped) return;
     this.isStopped = true;
@@ -292,10 +294,16 @@ export class SwfVpaidAdsManager extends FlashVpaidManager {
   }
 }
 
-/** If the toolkit must not run programs, the host page runs the movie. Calls and results are sent as events. */
+/**
+ * Also lets the host page run the movie if the toolkit must not run programs. Calls and results are then sent as
+ * events.
+ */
 export class FlashVpaidAdsManager extends SwfVpaidAdsManager {
   private readonly isHostDelegated = adsSdkSettings.vpaidMode === HOST_DELEGATED;
-  /** The last result of each method, because the host page returns results later. */
+  /**
+   * The last result of each method. The host page returns results later, so a call returns the result of the one
+   * before.
+   */
   private readonly results = new Map<string, unknown>();
 
   protected override openMovie(url: string): void {

@@ -18,14 +18,14 @@ const TICK_MS = 10;
 const FILLED = 'position:absolute;width:100%;height:100%;top:0px;left:0px;';
 const playableTypes: Readonly<Record<string, string>> = { 'video/mp4': 'probably', 'video/ogg': 'maybe' };
 
-/** Members of a media element that the mock has, too. */
+/** Methods of a media element that the mock imitates. */
 const methods = ['canPlayType', 'load', 'pause', 'play'] as const;
 const properties = [
   ...['autoplay', 'buffered', 'controls', 'currentTime', 'duration', 'loop', 'muted', 'paused', 'playbackRate'],
   ...['src', 'volume'],
 ] as const;
 
-/** Imitates a media element, but plays nothing: only time passes and events fire. The element shows its state. */
+/** Imitates a media element, but plays nothing: only time passes and events fire. `element` shows the state as text. */
 export class MockVideoElement extends Disposable {
   readonly element = document.createElement('div') as unknown as HTMLVideoElement;
   autoplay = false;
@@ -128,7 +128,7 @@ export class MockVideoElement extends Disposable {
     this.playbackRate = 1;
   }
 
-  /** Once the video has ended, each call starts it from the beginning. */
+  /** Starts playback. After the end of the video, starts from the beginning. */
   play(): void {
     if (this.hasEnded) {
       this.time = 0;

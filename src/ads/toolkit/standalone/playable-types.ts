@@ -3,7 +3,7 @@ import { dravonVersion, isDravonDevice, isIos } from '../../../base/page/user-ag
 const iosStreamTypes = ['application/x-mpegurl', 'application/vnd.apple.mpegurl'];
 const dravonTypes = ['video/mp4', 'video/3gpp'];
 
-/** Whether the type can be played. Some devices return a wrong answer from `canPlayType`. */
+/** Whether this type of file can be played. Corrects `canPlayType` for devices where it returns a wrong answer. */
 export function isPlayableType(mimeType: string, element: HTMLVideoElement): boolean {
   const type = mimeType.toLowerCase();
   const isOneOf = (types: readonly string[]) => types.some((name) => type.includes(name));

@@ -9,7 +9,7 @@ const MESSAGES = 'vexa';
 interface RequestData {
   readonly scope?: 'proxy' | 'pubads' | 'companionAds' | 'console' | null;
   readonly args?: readonly unknown[];
-  /** Only set in the answer. */
+  /** The result of the called function. Only set in the answer. */
   returnValue?: unknown;
 }
 
@@ -45,14 +45,14 @@ export class PublisherTagProxy extends ListenerGroup {
     const answer = attempt(() => answerRequest(request.messageType, data));
     if (answer === undefined) return;
     data.returnValue = answer;
-    // If the answer contains objects that can't be sent in a message, this fails, and nothing is sent.
+    // Sends the answer. If it contains objects that messages can't contain, this fails, and nothing is sent.
     attempt(() => this.frames.send(request));
   }
 }
 
 const isToolkitOrigin = (origin: string) => attempt(() => new URL(origin).host) === toolkitHost;
 
-/** Returns undefined if no answer is to be sent. */
+/** Calls a function of the page's ad library, and returns its result. If this is undefined, no answer is sent. */
 function answerRequest(method: string, { args = [], scope }: RequestData): unknown {
   const page = window as PublisherWindow;
   const { vexatag } = page;

@@ -9,10 +9,13 @@ import type { AdsRequest } from '../model/ads-request';
 const LIMIT_MS = 1000;
 const POLL_MS = 100;
 
-/** The last video that the page's ad library was told about. */
+/** The video about which the page's ad library was told last. */
 let lastVideo = '';
 
-/** Tells the page's ad library about the video, and waits a moment until it has requested ads that match. */
+/**
+ * Tells the page's ad library about the video, then waits a moment until the library has requested ads that match the
+ * video.
+ */
 export class PublisherTagSyncStep extends Disposable {
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private readonly limit = this.registerDisposable(new OneShotTimer(() => this.dispose(), LIMIT_MS));

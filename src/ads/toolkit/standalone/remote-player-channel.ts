@@ -17,7 +17,9 @@ interface RemoteMessage {
 // biome-ignore lint/suspicious/noExplicitAny: each command has arguments of its own.
 export type RemoteCommands = Readonly<Record<string, (...args: any[]) => void>>;
 
-/** Gets commands from one other frame of the page: the first one that knows the session id. All others are ignored. */
+/**
+ * Exchanges commands with one other frame of the page, the first that knows the session id. Ignores all other frames.
+ */
 export class RemotePlayerChannel extends Disposable {
   private peer: Window | undefined;
   private origin = '*';
@@ -32,7 +34,7 @@ export class RemotePlayerChannel extends Disposable {
     this.registerDisposable(new ListenerGroup(this)).listen(window, 'message', this.receive);
   }
 
-  /** Before the channel is connected, a limited number of commands is kept. */
+  /** Sends a command. Until the channel is connected, keeps a limited number of commands. */
   sendCommand(func: string, ...args: unknown[]): void {
     const message: RemoteMessage = { event: 'command', func, ...(args.length > 0 && { args }) };
     if (this.isConnected) this.send(message);
@@ -43,7 +45,7 @@ export class RemotePlayerChannel extends Disposable {
     try {
       this.peer?.postMessage(JSON.stringify({ ...message, id: this.sessionId, channel: CHANNEL }), this.origin);
     } catch {
-      // The frame no longer exists.
+      // The frame no longer exists, so there is nobody to tell.
     }
   }
 
@@ -66,7 +68,7 @@ export class RemotePlayerChannel extends Disposable {
   }
 
   private connect(peer: Window, origin: string): void {
-    // The origin of a sandboxed frame is "null", which can't be used as an address for messages.
+    // Sends later messages only to this origin. That of a sandboxed frame is "null", to which no message can be sent.
     if (origin !== 'null') this.origin = origin;
     this.peer = peer;
     this.isConnected = true;

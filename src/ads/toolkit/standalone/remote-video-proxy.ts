@@ -25,7 +25,7 @@ export class RemoteVideoProxy extends Disposable implements RemoteProxy {
   constructor(private element: HTMLVideoElement) {
     super();
     const sessionId = Math.floor(2_147_483_646 * Math.random()) + 1;
-    // The player in the other frame gets this id as an argument.
+    // The player in the other frame gets this id as an argument, and sends it with its messages.
     adsSdkSession.remoteVideoElement = sessionId;
     this.channel = this.registerDisposable(
       new RemotePlayerChannel(sessionId, {
@@ -55,7 +55,7 @@ export class RemoteVideoProxy extends Disposable implements RemoteProxy {
     this.sources.listen(this.element, type, this.notify);
   }
 
-  /** Replaces the media element, without any change for the other frame. */
+  /** Replaces the media element. The other frame doesn't notice this. */
   setElement(element: HTMLVideoElement): void {
     this.sources.removeAll();
     this.element = element;

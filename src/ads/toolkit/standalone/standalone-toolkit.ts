@@ -46,7 +46,7 @@ export function createStandaloneDisplay(
   );
 }
 
-/** Creates the loader for ads in such a page. */
+/** Creates the loader of ads, for pages that use the toolkit without the player's ads module. */
 export function createStandaloneLoader(container: HTMLElement): PlayerAdsLoader {
   startLatencyLogging();
   const surroundings = createPageSurroundings();

@@ -10,7 +10,7 @@ import { findWaterfallWithAdsLeft, markAdFailed } from '../requests/waterfall-li
 export class WaterfallAdsManager extends ProxyAdsManager {
   readonly kind = 'waterfall';
   private hasStarted = false;
-  /** Whether the viewer has seen an ad. Some ads never raise "start". */
+  /** Whether the viewer has seen anything of the ad. Some ads never raise "start". */
   private wasShown = false;
   private isLoadedSent = false;
 
@@ -47,14 +47,14 @@ export class WaterfallAdsManager extends ProxyAdsManager {
     else void this.replaceDelegate(event.error);
   }
 
-  /** Ignored before the start: an ad that fails there may also report its end, and is replaced. */
+  /** Ends this manager together with the ad. Does nothing before the ad's start: an ad that fails there is replaced. */
   protected override onDelegateEnd(): void {
     if (!this.hasStarted) return;
     this.dispatchAdEvent('contentResumeRequested');
     this.destroy();
   }
 
-  /** Handles ads that stop by themselves, without an error. */
+  /** Handles an ad that has stopped by itself, without an error. If the viewer hasn't seen it, the ad is replaced. */
   private onDelegateOver(delegate: AdsManager): void {
     if (delegate !== this.delegate || this.currentAd?.hasFailed) return;
     if (this.wasShown) this.stop();

@@ -1,7 +1,10 @@
 import { adoptPageGlobal } from '../../../base/page/page-globals';
 import { getActivityMonitor } from './activity-monitor';
 
-/** Provides functions for native apps and other scripts of the page. Those that an app has defined stay. */
+/**
+ * Provides functions for native apps and other scripts of the page. If an app has defined such a function itself, that
+ * one stays.
+ */
 export function exportActivityBridge(): void {
   const monitor = getActivityMonitor();
   const functions = {

@@ -1,9 +1,9 @@
 import { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { AdEvent } from '../core/ad-event';
 
-/** Data of the events below. */
+/** Data of the events that report how much of an ad was seen. */
 export interface ActivityEventData {
-  /** The ad's `instanceId`. */
+  /** The `instanceId` of the ad to which the event belongs. */
   readonly queryId: string;
   readonly viewabilityString: string;
   /** Only set for "externalActivityEvent". */

@@ -8,7 +8,7 @@ import { ActivityEventSource } from './activity-events';
 import type { ActivityChannel, VideoMetadataProvider, ViewabilityReport } from './direct-monitor';
 import { isLoggingEnabled, sendAdsSdkLogPing } from './log-ping';
 
-/** Time limit in ms for answers. */
+/** How long to wait for an answer of the page, in ms. */
 const ANSWER_TIMEOUT = 200;
 const LOG_ID = 43;
 
@@ -23,15 +23,15 @@ interface ActivityMessage extends Event {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** Asks the page how its ads are seen. For a toolkit in a frame of its own. */
+/** For a toolkit in a frame of its own: asks the page how much of an ad is seen. */
 export class ActivityMonitor extends ActivityEventSource {
   private channel: ActivityChannel | undefined;
   private readonly pending = new Map<number, PendingRequest>();
   private lastEventId = 0;
-  /** Id by which the page finds the ad's element. */
+  /** Id by which the page finds the element in which the ad shows. */
   osdId = '';
   overlayElement: Element | undefined;
-  /** Returns the state of the ad that plays. */
+  /** Returns the state of the ad's video, for the code that measures how much of the ad is seen. */
   videoMetadataProvider: VideoMetadataProvider | undefined;
   /** Descriptions of the page for tracking addresses. */
   pageSignals: readonly string[] | undefined;
@@ -43,7 +43,7 @@ export class ActivityMonitor extends ActivityEventSource {
     channel.listen('activityMonitor', (message: ActivityMessage) => this.handleActivityMessage(message));
   }
 
-  /** Gets a description of the place where the ad will show, for ad servers. */
+  /** Passes a description of the place where the ad will show, for ad servers, to `onAnswer`. */
   fetchAdTagUrl(onAnswer: (engagement: string) => void): void {
     const { channel, engagement, osdId } = this;
     if (!channel) onAnswer('');
@@ -79,7 +79,10 @@ export class ActivityMonitor extends ActivityEventSource {
     });
   }
 
-  /** `onAnswer` is called once: with the answer or, after the time limit, with `lateAnswer`. */
+  /**
+   * Waits for an answer, and returns the id of the question. Calls `onAnswer` once: with the answer or, after the time
+   * limit, with `lateAnswer`.
+   */
   private addRequest<Answer>(onAnswer: (answer: Answer) => void, lateAnswer: Answer): number {
     const eventId = ++this.lastEventId;
     const timer = setGuardedTimeout(() => this.answerRequest(eventId, lateAnswer), ANSWER_TIMEOUT);

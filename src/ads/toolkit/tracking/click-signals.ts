@@ -2,7 +2,7 @@ import { Disposable } from '../../../base/events/disposable';
 import { addUrlParams } from '../../../base/net/query-strings';
 import { sanitizeUrl } from '../../../base/net/safe-urls';
 
-/** Details of a click. The ad network selects them by a mask of these bits. */
+/** Details of a click. Each is a bit in the mask by which the ad network selects the details it wants. */
 enum ClickSignal {
   MouseEnters = 1,
   LinkKind = 2,
@@ -36,7 +36,7 @@ export class AdClickSignalRecorder extends Disposable {
     }
   }
 
-  /** Listens in the capture phase, so that it runs before other listeners. */
+  /** Adds a listener for the capture phase, so that it runs before all other listeners. */
   private watch(
     target: HTMLElement,
     type: 'mousedown' | 'mouseenter' | 'mouseup',
@@ -62,7 +62,7 @@ export class AdClickSignalRecorder extends Disposable {
   }
 }
 
-/** Converts the numbers into texts, because a number 0 would be written without its value. */
+/** Converts the numbers into texts, because the address would otherwise contain "name" instead of "name=0". */
 function toTexts(signals: Readonly<Record<string, number>>): Record<string, string> {
   return Object.assign({}, ...Object.keys(signals).map((name) => ({ [name]: String(signals[name]) })));
 }

@@ -16,7 +16,7 @@ export interface ViewabilityReport {
   readonly doubleVerifyViewability?: string;
 }
 
-/** Where the ad is on the page. */
+/** Where the ad is on the page, for measurements. */
 export interface VastEventOptions {
   opt_fullscreen?: boolean;
   opt_adElement?: Element;
@@ -49,7 +49,7 @@ export interface ViewabilityMeasurement {
   /** Returns a text about the place where an ad will show. Ad servers get it before they choose an ad. */
   computeEngagementString?(getElement: () => Element | undefined, options: { fullscreen?: boolean }): string;
   setExperimentIds(ids: readonly number[]): void;
-  /** Returns 0 if the page can't tell whether it is visible. */
+  /** Returns a code for the page's visibility. It is 0 if the browser doesn't report whether the page is visible. */
   getMeasurementState?(): number;
   /** Called when the ad has ended, whatever its last event was. */
   releaseAd?(queryId: string): void;
@@ -61,19 +61,19 @@ export class DirectActivityMonitor extends ActivityEventSource {
   private channel: ActivityChannel | undefined;
   private isInitialized = false;
   private readonly metadataProviders = new Map<string, VideoMetadataProvider>();
-  /** The elements in which ads show, by the id that a toolkit in another frame uses. */
+  /** The elements in which ads show, by the id that the toolkit in another frame sends with its questions. */
   readonly adElements = new Map<string, Element>();
   overlayElement: Element | undefined;
-  /** If this is set, it makes the reports, in place of `measurement`. */
+  /** If this function is set, the reports come from it instead of `measurement`. */
   customHandler: ViewabilityMeasurement['handleVastEvent'] | undefined;
 
-  /** Can be called before or after `init`. */
+  /** Sets what measures the ads. Can be called before or after `init`. */
   setMeasurement(measurement: ViewabilityMeasurement): void {
     this.measurement = measurement;
     if (this.isInitialized) this.startMeasurement();
   }
 
-  /** Until this is called, all reports are empty. */
+  /** Starts to measure. Before this call, all reports are empty. */
   init(channel?: ActivityChannel): void {
     if (this.isInitialized) return;
     this.isInitialized = true;
@@ -92,7 +92,10 @@ export class DirectActivityMonitor extends ActivityEventSource {
     if (pageSignals) this.channel?.send('activityMonitor', 'pageSignals', { pageSignals });
   }
 
-  /** `provider` belongs to an ads manager. If it had another ad before, that one has ended. */
+  /**
+   * Tells which ad a manager plays. If the manager (recognised by its `provider`) had another ad before, that ad has
+   * ended.
+   */
   setVideoMetadataProvider(adInstanceId: string, provider: VideoMetadataProvider): void {
     this.removeVideoMetadataProvider(provider);
     this.metadataProviders.set(adInstanceId, provider);
@@ -110,7 +113,7 @@ export class DirectActivityMonitor extends ActivityEventSource {
     return this.metadataProviders.get(adInstanceId);
   }
 
-  /** Returns the report about an ad at one of its events. */
+  /** Returns how much of the ad was seen at this event. */
   handleVastEventDirectly(
     eventName: string,
     queryId: string,
@@ -155,12 +158,12 @@ export class DirectActivityMonitor extends ActivityEventSource {
     }
   }
 
-  /** Whether nobody can tell if the page is visible, so that ads can't be measured. */
+  /** Whether the browser doesn't report if the page is visible. Ads can't be measured then. */
   isVisibilityUnknown(): boolean {
     return runGuarded('tavrel::state', () => this.measurement?.getMeasurementState?.()) === 0;
   }
 
-  /** Passes on the ids of the toolkit's active experiments, some of which change how ads are measured. */
+  /** Passes on the ids of active experiments, some of which change how ads are measured. */
   setExperimentIds(ids: readonly number[]): void {
     runGuarded('tavrel::experiments', () => this.measurement?.setExperimentIds(ids));
   }

@@ -5,7 +5,9 @@ import { readUrlParams } from '../core/url-params';
 
 const MARK = 4;
 
-/** Knows the page's publisher. After `startLatencyLogging`, it also measures how long the toolkit's steps take. */
+/**
+ * Knows the page's publisher. After a call of `startLatencyLogging`, also measures how long the toolkit's steps take.
+ */
 class AdsSdkLatencyLogger {
   /** Id of the page's publisher. The toolkit's log contains it, too. */
   publisherId = '0';
@@ -28,7 +30,7 @@ class AdsSdkLatencyLogger {
     this.reporter.recordTiming({ label, type: MARK, value: this.reporter.getTime(), duration: 0 });
   }
 
-  /** Call this when there are ads to measure. */
+  /** Allows sending the measured times. Called when ads have loaded, because without ads, the times aren't wanted. */
   allowLatencySending(): void {
     this.reporter?.allowSending();
   }
@@ -38,7 +40,7 @@ class AdsSdkLatencyLogger {
     this.reporter = undefined;
   }
 
-  /** An ad tag names its publisher by a number in "iu" or by the parameter "client". */
+  /** Finds the publisher of the page in an ad tag: a number in "iu" or the parameter "client". */
   setPublisherIdFromAdTag(adTagUrl = ''): void {
     const { client = '', iu } = readUrlParams(adTagUrl);
     this.publisherId = /^\/(\d+)\//.exec(String(iu))?.[1] ?? (String(client).trim() || '0');

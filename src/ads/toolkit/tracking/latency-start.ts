@@ -9,7 +9,10 @@ import { getLatencyLogger } from './latency-logger';
 
 const LATENCY_EXPERIMENT = 21592081;
 
-/** Measures how long the toolkit's steps take, in some pages. The service's player has its own measurement. */
+/**
+ * In pages with this experiment, measures how long the toolkit's steps take. The service's player has its own
+ * measurement.
+ */
 export function startLatencyLogging(): void {
   const logger = getLatencyLogger();
   if (adsSdkSettings.servicePlayerMode || logger.isLoggingEnabled()) return;

@@ -4,11 +4,11 @@ import { getAdsExperimentRegistry } from '../core/experiments';
 import { adsSdkSession, drawRandomId } from '../core/session';
 import { sendTrackingPing } from './tracking-urls';
 
-/** One page in a hundred sends the whole log, all others only entries with `isForced`. */
+/** One page in a hundred sends the whole log. All others only send entries with `isForced`. */
 const isSampled = /* @__PURE__ */ Math.random() < 0.01;
 const loggerId = /* @__PURE__ */ drawRandomId();
 
-/** Whether data should be collected that only the log needs. */
+/** Whether this page sends its whole log. If not, data for the log needn't be collected. */
 export const isLoggingEnabled = () => isSampled;
 
 /** Adds an entry to the ad network's log about the toolkit. */

@@ -5,13 +5,13 @@ import { adNetworkHost } from '../../../base/page/service-settings';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 
 export interface PingTransport {
-  /** Some browsers load no images: tests this first. */
+  /** Tests first whether the browser loads images, because some load none. */
   readonly probesImages: boolean;
   /** Uses beacons, which are sent even if the page is closed. */
   readonly usesBeacon: boolean;
 }
 
-/** Hides the page's address from measurement companies. */
+/** Sends a request. Measurement companies don't get the page's address with it. */
 export function sendAutomatic(url: string, transport: PingTransport): void {
   if (isVendorUrl(url)) sendPrivately(url);
   else sendPlain(url, transport);
@@ -23,7 +23,7 @@ export function sendPlain(url: string, { probesImages, usesBeacon }: PingTranspo
   else probeImageLoading().then((loadsImages) => (loadsImages ? sendImagePing(url) : sendObject(url)));
 }
 
-/** Sends the request without the page's address. In old browsers, this takes an empty document. */
+/** Sends the request without the page's address. Old browsers can only do this from an empty document. */
 export function sendPrivately(url: string): void {
   if ('referrerPolicy' in HTMLImageElement.prototype) sendImagePing(url, undefined, 'no-referrer');
   else sendPing(url, undefined, true);
@@ -43,7 +43,7 @@ const PROBE = 'data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAEAAAAALAAAAAA
 const PROBE_TIMEOUT = 300;
 let imageProbe: Promise<boolean> | undefined;
 
-/** The test runs only once in a page. */
+/** Whether the browser loads images. Tests this only once in a page. */
 function probeImageLoading(): Promise<boolean> {
   imageProbe ??= new Promise((resolve) => {
     setGuardedTimeout(() => resolve(false), PROBE_TIMEOUT);

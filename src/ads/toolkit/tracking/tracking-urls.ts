@@ -10,10 +10,13 @@ import { adsSdkSettings } from '../core/settings';
 import type { ViewabilityReport } from './direct-monitor';
 import { type PingTransport, sendAutomatic, sendPlain, sendPrivately } from './pinger';
 
-/** Values by the name of the macro. One with its own `toString` is computed anew for each address. */
+/** Values by the name of the macro. A value with its own `toString` is computed anew for each address. */
 export type MacroValues = Readonly<Record<string, unknown>>;
 
-/** Uses https for the service. In a page with https, the player uses it for all addresses, others for known hosts. */
+/**
+ * Changes addresses of the service to https. If the page uses https, too, also changes all others (in the player) or
+ * known ones (elsewhere).
+ */
 export function upgradeToHttpsIfAllowed(url: string): string {
   if (plainHttpPattern.test(url)) return url;
   const isPageSecure = location.protocol === 'https:';
@@ -21,28 +24,28 @@ export function upgradeToHttpsIfAllowed(url: string): string {
   return isAllowed || isServiceUrl(url) ? forceHttps(url) : url;
 }
 
-/** Also changes addresses that start with "//". */
+/** Changes the address to https, even if it starts with "//". */
 export const forceHttps = (url: string) => upgradeToHttps(url.replace(/^\/\//, `${serviceProtocol}://`));
 
 /** Whether the address belongs to the service. */
 export const isServiceUrl = (url: string) => servicePattern.test(url);
 
-/** Whether the address can be the page on which ads are shown. */
+/** Whether the address can be that of a page with ads: it starts with http(s), and its host is a name with a dot. */
 export function isUsableHttpUrl(url: string): boolean {
   const { host = '', scheme } = splitUrl(url.trim());
   return /^https?$/i.test(scheme ?? '') && host.includes('.') && /[^\d.]/.test(host);
 }
 
-/** Adds a description of how the page treats its ads, if the host expects it. */
+/** Adds a description of the place where the ad will show, if the server expects one. */
 export function addGedParameter(url: string, ged: string): string {
   return ged.trim() && splitUrl(url).host?.endsWith(engagementHostSuffix) ? addUrlParams(url, { ged }) : url;
 }
 
 export interface TrackingDetails {
   readonly viewability?: ViewabilityReport;
-  /** Descriptions of the page. If they are missing, they are read from this page. */
+  /** Descriptions of the page. If they are missing, those of this page are used. */
   readonly pageSignals?: readonly string[];
-  /** The server must not get the page's address. */
+  /** If true, the server doesn't get the page's address. */
   readonly isPrivate?: boolean;
 }
 
@@ -67,7 +70,7 @@ export function sendTrackingPing(url: string, macros?: MacroValues, details: Tra
 const PROBING_EXPERIMENT = 41351089;
 const BEACON_EXPERIMENT = 634360102;
 
-/** The service's own player sends images without testing them, and no beacons. */
+/** Returns how requests are sent. The service's own player sends images without testing them, and no beacons. */
 function getPingTransport(): PingTransport {
   const { servicePlayerMode } = adsSdkSettings;
   const experiments = getAdsExperimentRegistry();
@@ -86,7 +89,7 @@ export function prepareTrackingUrl(url: string, macros: MacroValues = {}, detail
   return addPageSignals(addViewability(fillUrlMacros(url, macros), details.viewability), details.pageSignals);
 }
 
-/** Adds the report only to addresses with a "label". */
+/** Adds how much of the ad was seen, but only to addresses with a "label". */
 function addViewability(url: string, report: ViewabilityReport | undefined): string {
   const label = report?.viewability ?? 'na';
   if (!report || !label.trim() || !/[?&]label=/.test(url)) return url;
@@ -94,10 +97,10 @@ function addViewability(url: string, report: ViewabilityReport | undefined): str
 }
 
 const SIGNALS = 'URL_SIGNALS';
-/** Every server accepts addresses of this length. */
+/** Longer addresses are avoided, because some servers refuse them. */
 const MAX_URL_LENGTH = 2048;
 
-/** Fills in the first description of the page with which the address isn't too long. */
+/** Fills in a description of the page, the first one with which the address isn't too long. */
 function addPageSignals(url: string, pageSignals: readonly string[] | undefined): string {
   if (!url.includes(`[${SIGNALS}]`)) return url;
   const signals = pageSignals ?? getPageUrlSignals() ?? [];
@@ -105,7 +108,7 @@ function addPageSignals(url: string, pageSignals: readonly string[] | undefined)
   return filled.find(({ length }) => length < MAX_URL_LENGTH) ?? url;
 }
 
-/** The new window can't access this one. */
+/** Opens the address in a new window, which can't access this one. */
 export function openUrlInNewWindow(url: string): void {
   if (url.trim() && isSafeUrl(url)) window.open(sanitizeUrl(url), '_blank', 'noopener');
 }

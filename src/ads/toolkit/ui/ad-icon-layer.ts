@@ -34,7 +34,7 @@ export class AdIconLayer extends EventDispatcher {
     sendTrackingPings(clickTrackingUrls);
   }
 
-  /** In seconds. */
+  /** Shows the icons whose time has come, and hides the others. Times are in seconds. */
   update(time: number, duration: number): void {
     for (const icon of this.icons) icon.update(time, duration);
   }
@@ -46,14 +46,17 @@ function nameContent(element: HTMLElement, { program }: VastIcon): void {
   element.querySelector('iframe')?.setAttribute('title', program);
 }
 
-/** Puts a link over icons that have none, because the page doesn't notice clicks inside a frame. */
+/** If an icon has no link, puts one over it, because the page doesn't notice clicks inside the icon's frame. */
 function addLink(element: HTMLElement, { program, settings: { clickThroughUrl } }: VastIcon): void {
   if (!clickThroughUrl?.trim() || element.querySelector('a[href]')) return;
   const attributes = { 'aria-label': '{{program}}', style: 'position:absolute;top:0;right:0;bottom:0;left:0' };
   element.appendChild(renderTemplateToElement(makeLink(clickThroughUrl, { attributes }), { program }));
 }
 
-/** Positions the icon from the edges that the ad names, so that it stays there when the player changes its size. */
+/**
+ * Returns the icon's distance from the edges that the ad names. The icon then stays there when the player changes its
+ * size.
+ */
 function getIconPosition({ settings: { xPosition, yPosition } }: VastIcon): Partial<CSSStyleDeclaration> {
   const toPixels = (position: string) => `${Number.parseFloat(position) || 0}px`;
   return {

@@ -4,7 +4,7 @@ import { renderTemplateToElement } from '../core/templates';
 import type { AdUiConfig } from './ad-ui-config';
 import { adInfoButtonTemplate } from './overlay-templates';
 
-/** Opens the dialog that explains why an ad is shown. For ads without any other UI. */
+/** A button that opens the dialog about why an ad is shown. For ads without any other UI. */
 export class AdInfoButton extends EventDispatcher {
   private readonly element: HTMLElement;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));

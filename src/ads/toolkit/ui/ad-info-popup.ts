@@ -11,7 +11,10 @@ import type { MuteAdInfo, WhyThisAdInfo } from '../model/vast-extensions';
 import { sendTrackingPing } from '../tracking/tracking-urls';
 import { muteConfirmPopupTemplate, muteSurveyPopupTemplate, whyThisAdPopupTemplate } from './popup-templates';
 
-/** The dialog that explains why an ad is shown, and lets the viewer mute it. The opener gets its events. */
+/**
+ * The dialog that explains why an ad is shown, and lets the viewer mute the ad. Its events go to the part of the UI
+ * that has opened it.
+ */
 export class AdInfoPopup {
   private popup: UiElement | undefined;
   private events: EventDispatcher | undefined;
@@ -25,7 +28,8 @@ export class AdInfoPopup {
 
   openAdInfoPopup(player: Element | null, opener: EventDispatcher): void {
     if (!player) return;
-    // The button can be pressed again by keyboard. A second event would keep the ad paused when the dialog closes.
+    // The dialog is open already, but its button was pressed again by keyboard. A second event would keep the ad
+    // paused.
     if (this.popup) {
       focusAnswer(this.popup);
       return;
@@ -85,7 +89,7 @@ export class AdInfoPopup {
     });
   }
 
-  /** Asks for the reason. The ad counts as muted already, unless the viewer clicks "undo". */
+  /** Asks why the viewer mutes the ad. The ad already counts as muted, unless the viewer clicks "undo". */
   private showSurvey({ goneText, questionText, surveyOptions, trackingEvents, undoText }: MuteAdInfo): void {
     this.tell('mute_url');
     const canUndo = trackingEvents.getTrackingUrls('mute_undo_url').length > 0;
@@ -125,7 +129,7 @@ export class AdInfoPopup {
     popup.listenOn(popup.namedElements[name], 'click', handler);
   }
 
-  /** Shows a popup in place of the current one. */
+  /** Shows a step of the dialog in place of the current one. */
   private showPopup(template: UiTemplate, values: Readonly<Record<string, UiValue>>): UiElement {
     this.popup?.dispose();
     const popup = new UiElement(template);
@@ -156,7 +160,7 @@ function keepFocusInside({ element, namedElements }: UiElement, event: KeyboardE
   (event.shiftKey ? last : first).focus();
 }
 
-/** Focuses the default button, but doesn't scroll to it: viewers must see the top of the dialog first. */
+/** Focuses the default button, but doesn't scroll to it, because viewers must first see the top of the dialog. */
 const focusAnswer = ({ namedElements }: UiElement) =>
   namedElements.videoAdUiPopupDefaultButton.focus({ preventScroll: true });
 

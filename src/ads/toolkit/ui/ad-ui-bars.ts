@@ -72,8 +72,8 @@ export class AdUiBars extends EventDispatcher {
   }
 
   /**
-   * The link to the advertiser is a button above the ad, or else a text below it. Outside the player, the button
-   * appears only when the ad starts.
+   * Shows the link to the advertiser: a button above the ad or, if that isn't possible, a text below it. Outside the
+   * player, the button appears only when the ad starts.
    */
   private updateLearnMoreVisibility(): void {
     const { config, parts } = this;
@@ -127,7 +127,7 @@ export class AdUiBars extends EventDispatcher {
     this.updateAdUiVisibility();
   }
 
-  /** An empty text selects the default text. */
+  /** Sets the text of the link to the advertiser. An empty text selects the default text. */
   setVisitAdvertiserText(text: string): void {
     this.leadsToAdvertiser = true;
     this.setText('videoAdUiVisitAdvertiserLinkText', text.trim() || this.config.visitAdvertiserText);

@@ -9,22 +9,22 @@ import type { MacroValues } from '../tracking/tracking-urls';
 import { AdInfoPopup } from './ad-info-popup';
 import { type AdUiData, formatAdCounterText, videoAdUiOverlayTemplate } from './overlay-templates';
 
-/** Break type of ads after the video. */
+/** The number that `breakType` has for ads after the video. */
 export const POSTROLL = 3;
 
 /** The texts and switches for the UI of an ad. */
 export class AdUiConfig {
-  /** Shown until the ad's time is known. */
+  /** The text beside the ad until its time is known. */
   adCounterText = formatAdCounterText('', 0, 0);
   learnMoreText = translateMessage('Learn More {$suffix}', { suffix: '' }).trim();
   visitAdvertiserText = translateMessage("Visit Advertiser's Site");
   adInfoTooltip = renderTemplateToElement(renderAdSettingsTooltip());
-  /** Explains why the ad is shown, and lets the viewer mute it. */
+  /** The dialog that explains why the ad is shown, and lets the viewer mute the ad. */
   adInfoPopup: AdInfoPopup | undefined;
   rootTemplate: (data: AdUiData) => UiTemplate = videoAdUiOverlayTemplate;
-  /** Undefined if the ad can't be skipped. */
+  /** When the ad can be skipped. Undefined if it can't. */
   skipOffset: TimeOffset | undefined;
-  /** 1 before the video, 2 within it, 3 after it. */
+  /** 1 for an ad before the video, 2 for one within it, 3 for one after it. */
   breakType = 0;
 
   // For ads without a skip button
@@ -34,14 +34,17 @@ export class AdUiConfig {
   showContentThumbnail = true;
   contentVideoId = '';
 
-  /** Whether the advertiser's card is shown before the ad. If there is an id, only before the ad with that id. */
+  /**
+   * Whether the advertiser's card is shown before the ad. If `brandPrecapAdId` is set, only the ad with this id has the
+   * card.
+   */
   showBrandPrecap = false;
   brandPrecapAdId: string | undefined;
   showBrandInteraction = false;
 
   // Above the ad
   showTopBarControls = true;
-  /** Shorter ads have no bar above them. */
+  /** An ad must be longer than this to have a bar above it. */
   minTopBarDurationMs = 6000;
   showTitle = false;
   showAuthorName = false;
@@ -62,13 +65,15 @@ export class AdUiConfig {
   learnMoreUi = false;
   torvikUi = false;
   allowTouchMove = false;
-  /** Looks up the title and the channel of the ad. */
+  /** Whether the title and the channel of the ad are looked up. */
   lookUpAdMetadata = false;
   adUxConfig: unknown;
   /** Macros for the tracking addresses of the advertiser's card. */
   macroValues: MacroValues = {};
 
-  /** Without `whyThisAdInfo`, the dialog shows general reasons. */
+  /**
+   * Creates the dialog that explains why the ad is shown. Without `whyThisAdInfo`, the dialog names general reasons.
+   */
   setAdInfoTooltip(whyThisAdInfo: WhyThisAdInfo | undefined, muteAdInfo: MuteAdInfo | undefined): void {
     this.adInfoPopup = new AdInfoPopup(whyThisAdInfo, muteAdInfo);
     this.adInfoTooltip = renderTemplateToElement(
@@ -101,7 +106,7 @@ export function createAdUiConfig(
   return config;
 }
 
-/** For ads that can't be skipped: shows which video follows them. */
+/** If an ad can't be skipped, the UI shows which video follows the ad. */
 function addPreview(config: AdUiConfig, isBumper: boolean): void {
   const flags = getAdsSdkFlags();
   config.showBumperCountdown = isBumper && flags.isEnabled('show_countdown_on_bumper');

@@ -12,7 +12,7 @@ import { keepClicksFromPage, setElementShown } from './template-parts';
 const FADE_MS = 500;
 const CONFIRMATION_MS = 3000;
 
-/** Positions in the list of settings that the ad server sends. */
+/** Positions in the list of settings that the ad server sends, counted from 1. */
 enum Field {
   Placement = 6,
   Layout = 7,
@@ -22,7 +22,7 @@ enum Field {
   Toast = 15,
 }
 
-/** The only layout with messages. It disappears when the viewer has chosen. */
+/** The number of the layout with messages. In this layout, the buttons disappear when the viewer has chosen. */
 const HORIZONTAL = 1;
 
 const placementClasses: Readonly<Record<string, readonly string[]>> = {
@@ -68,7 +68,7 @@ export class BrandInteractionUnit extends EventDispatcher {
     return this.element.querySelector<HTMLElement>(`.${name}`)!;
   }
 
-  /** Called many times a second. Only the first call has an effect. */
+  /** Shows the buttons. Called many times a second, but only the first call has an effect. */
   update(): void {
     if (this.isShown) return;
     this.isShown = true;
@@ -82,7 +82,7 @@ export class BrandInteractionUnit extends EventDispatcher {
     );
   }
 
-  /** A second click on the same button takes the choice back. */
+  /** Selects one of the buttons. A second click on the same button cancels the choice. */
   private choose(button: HTMLElement, event: string): void {
     const previous = this.selected;
     this.selected = button === previous ? undefined : button;

@@ -22,7 +22,7 @@ export class BrandPrecapOverlay extends EventDispatcher {
   private readonly hideTimer = this.registerDisposable(new OneShotTimer(() => this.fadeAway()));
   private readonly endTimer = this.registerDisposable(new OneShotTimer(() => this.finish(), 1000 * FADE_SECONDS));
 
-  /** Throws if the ad server has sent an invalid colour. */
+  /** Builds the card. Throws if the ad server has sent an invalid colour. */
   constructor(
     private readonly config: AdUiConfig,
     container: HTMLElement,

@@ -9,7 +9,7 @@ import { ClickCapture } from './click-capture';
 import { div, keepClicksFromPage } from './template-parts';
 import { TimedAdDisplay } from './timed-display';
 
-/** Circumference of the ring's inner circle. */
+/** Length in pixels of the inner circle of the countdown ring. */
 const ENDCAP_RING_LENGTH = 32;
 /** If the player has at least this width in pixels, the ad's other cards are shown, too. */
 const DRAWER_WIDTH = 780;
@@ -18,7 +18,7 @@ interface EndcapCard {
   readonly headline: string;
   readonly description: string;
   readonly imageUrl: string;
-  /** Whether a click beside the card also opens its link. */
+  /** Whether a click beside the card opens the card's link, too. */
   readonly isBackgroundClickable?: boolean;
 }
 
@@ -44,7 +44,7 @@ const endcapRenderers: Partial<Record<CardTypeCode, (card: AdCard) => EndcapCard
 
 export const canShowCardEndcap = (card: AdCard) => endcapRenderers[card.getCardType()] !== undefined;
 
-/** Shows a card and a countdown ring after an ad's video. Raises "click", too. */
+/** Shows a card and a countdown ring after an ad's video. Raises "click" if the card is clicked. */
 export class VideoCardEndcap extends TimedAdDisplay {
   private readonly element: HTMLElement | undefined;
   private readonly ring: HTMLElement | null | undefined;

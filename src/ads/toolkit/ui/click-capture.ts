@@ -8,7 +8,10 @@ const DOUBLE_TAP_MS = 300;
 /** A finger may move by this many pixels during a tap. */
 const SLIP = 5;
 
-/** Raises "click" for each click on an element. On iOS, it uses touch events: a video may fire no others. */
+/**
+ * Raises "click" for each click on an element. On iOS, listens for touch events, because videos may fire no "click"
+ * there.
+ */
 export class ClickCapture extends EventDispatcher {
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private readonly clickTimer = this.registerDisposable(
@@ -24,7 +27,7 @@ export class ClickCapture extends EventDispatcher {
   private knownTouches: number[] = [];
   private start = { x: 0, y: 0 };
 
-  /** `isImmediate`: each time a finger is lifted, this counts as a click, even after a movement. */
+  /** With `isImmediate`, each lifted finger counts as a click, even after a movement. */
   constructor(private readonly isImmediate = false) {
     super();
   }

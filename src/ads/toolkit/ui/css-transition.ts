@@ -33,7 +33,7 @@ export class CssTransitionAnimation extends AnimationBase {
     super();
   }
 
-  /** Returns false if the animation is running already. */
+  /** Starts the animation. Returns false if it is running already. */
   play(): boolean {
     if (this.isPlaying()) return false;
     this.onBegin();
@@ -56,7 +56,7 @@ export class CssTransitionAnimation extends AnimationBase {
       return;
     }
     this.isTransitionSet = true;
-    // Makes the browser apply the first styles now: without them, it wouldn't animate the change.
+    // Reading this makes the browser apply the first styles now. Without them, the browser wouldn't animate the change.
     void this.element.offsetWidth;
     setCssTransition(this.element, this.transitions);
     Object.assign(this.element.style, this.endStyles);
@@ -79,7 +79,7 @@ export class CssTransitionAnimation extends AnimationBase {
   }
 }
 
-/** Creates an animation, which begins with `play`. */
+/** Creates an animation of the opacity. Call `play` to start it. */
 export function opacityFade(
   element: HTMLElement,
   seconds: number,

@@ -6,11 +6,13 @@ import { isDravon444, SkipControl } from './skip-control';
 
 const SINCE_OFFSET_MS = 15_000;
 const SINCE_ACTIVITY_MS = 300_000;
-/** For this long after the pointer has left it, the button doesn't change. */
+/** How long the button doesn't change after the pointer has left it, in ms. */
 const HOVER_MS = 5000;
 const DIM_OPACITY = 0.5;
 
-/** Positions in the list of settings from the ad server. Some have an opposite, which may be set instead. */
+/**
+ * Positions in the list of settings that the ad server sends. Some settings have an opposite, which may be set instead.
+ */
 enum Field {
   StaysBright = 8,
   DimsLater = 9,
@@ -46,7 +48,10 @@ export class FadingSkipControl extends SkipControl {
     return Number(getMessageField(this.settings, Field.Threshold) ?? usual);
   }
 
-  /** Milliseconds since the ad can be skipped, or since the viewer's last action if the page can tell that. */
+  /**
+   * Returns the ms since the ad can be skipped or, if the settings say so, since the viewer's last action. Undefined if
+   * the page can't tell.
+   */
   private measureSkipElapsed(time: number): number | undefined {
     if (!this.countsActivity) return 1000 * (time - (this.getOffset() ?? 0));
     const getTimeSinceActive = getPageGlobal<() => unknown>('zv.util.activity.getTimeSinceActive');

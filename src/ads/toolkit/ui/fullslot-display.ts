@@ -13,10 +13,10 @@ import { TimedAdDisplay } from './timed-display';
 
 type FullslotMode = 'endslate' | 'fullslot';
 
-/** Up to these sizes in pixels, the controls are small. */
+/** If the display isn't wider than this, in pixels, its controls are small. */
 const SMALL_WIDTH = 400;
 const SMALL_MARGIN = { x: 165, y: 65 };
-/** Height of the controls below the creative. */
+/** Height of the controls below the ad, in pixels. */
 const CONTROLS_HEIGHT = 65;
 const MIN_TOP = 5;
 
@@ -26,13 +26,16 @@ interface FullslotOptions {
   readonly hasCountdown?: boolean;
 }
 
-/** Fills the player with a creative, after an ad's video or in place of it. Raises "skip", too. */
+/**
+ * Fills the player with a picture or the like, after an ad's video or in place of it. Raises "skip" if the viewer
+ * closes the display.
+ */
 export class FullslotAdDisplay extends TimedAdDisplay {
   private readonly skipControl: SkipControl;
   private readonly countdown: HTMLElement | undefined;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
 
-  /** `element` must contain the creative already. */
+  /** `element` must contain the ad's content already. The controls are added to it. */
   constructor(
     private readonly element: HTMLElement,
     private readonly settings: ContextualAdUiSettings,
@@ -92,7 +95,7 @@ export class FullslotAdDisplay extends TimedAdDisplay {
     this.countdown.textContent = translateMessage('Ad will close in {$xSeconds}', { xSeconds });
   }
 
-  /** Relative to the element. */
+  /** Returns the position in pixels, from the top left corner of the display. */
   getSkipButtonPosition(): { x: number; y: number } {
     const button = this.element.querySelector('.videoAdUiSkipButton');
     if (!button) return { x: 0, y: 0 };

@@ -3,7 +3,7 @@ import type { UiChild, UiTemplate } from '../../../ui/ui-component';
 import { buildDirAttribute, sanitizeTemplateMediaUrl } from '../core/templates';
 import { buttonRole, div, drawGlyph, makeGlyph } from './template-parts';
 
-/** "redesign2014q4" is what the service's player has on desktops. */
+/** Variants of the ad UI. The service's player uses "redesign2014q4" on desktops. */
 export type AdUiVariant = '' | 'fixedDirectionality' | 'redesign2014q4';
 
 export interface AdUiData {
@@ -113,7 +113,7 @@ export const adInfoButtonTemplate = (tooltip: HTMLElement) => makeAdInfoIcon(too
 const makeProgressBar = (hasBuffer: boolean) =>
   div('videoAdUiProgressBar', [hasBuffer ? div('videoAdUiBuffer') : null, div('videoAdUiProgress')], { dir: 'ltr' });
 
-/** For ads that draw most of their UI themselves. */
+/** The UI for ads that draw most of their UI themselves. */
 export const adUnitAdUiTemplate = (data: AdUiData) => makeAdUnitUi(data, null);
 export const adUnitAdUiLearnMoreTemplate = (data: AdUiData) =>
   makeAdUnitUi(data, makeLearnMoreText(data, ' videoAdUiLearnMoreText-qmz'));
@@ -129,7 +129,7 @@ function makeAdUnitUi({ adCounterText }: AdUiData, learnMore: UiTemplate | null)
   ]);
 }
 
-/** `timeLeft` starts with its own separator, such as " · ". */
+/** Returns a text such as "Ad 1 of 2 · 0:15". `timeLeft` starts with its own separator, such as " · ". */
 export function formatAdCounterText(timeLeft: string, adPosition: number, totalAds: number): string {
   if (totalAds < 2 || adPosition < 1) return translateMessage('Ad {$timeLeft}', { timeLeft });
   return translateMessage('Ad {$adPosition} of {$totalAds} {$timeLeft}', { adPosition, totalAds, timeLeft });
@@ -145,7 +145,7 @@ export const preSkipTemplate = () =>
     ]),
   ]);
 
-/** Shows the countdown on a picture of the video. */
+/** The countdown until the ad can be skipped, on a picture of the video. */
 export const preSkipLineBreakTemplate = () =>
   div('videoAdUiPreSkipContainer videoAdUiPreSkipContainerPlainThumbnailCountdown', [
     div('videoAdUiPreSkipButton', [

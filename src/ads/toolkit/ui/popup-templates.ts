@@ -3,7 +3,7 @@ import type { UiChild, UiTemplate } from '../../../ui/ui-component';
 import { makeLink } from '../creatives/creative-templates';
 import { buttonRole, CLOSE_CROSS, div, drawGlyph } from './template-parts';
 
-/** `heading` and `message` may hold bindings. */
+/** The parts of a dialog. `heading` and `message` may contain placeholders such as "{{name}}". */
 interface PopupParts {
   readonly heading: readonly UiChild[];
   readonly message: readonly UiChild[];
@@ -31,7 +31,7 @@ function popupTemplate({ heading, message, buttons, isPhone }: PopupParts): UiTe
         },
       ]),
     ],
-    // With `tabindex`, the focus stays in the dialog after a click on its text.
+    // Because of `tabindex`, the focus stays in the dialog after a click on its text.
     { role: 'dialog', 'aria-modal': true, 'aria-label': '{{label}}', tabindex: -1 },
   );
 }
@@ -94,7 +94,7 @@ function makeSurveyOption(index: number): UiTemplate {
 export const muteConfirmPopupTemplate = () =>
   popupTemplate({ heading: [], message: ['{{message}}'], buttons: muteButtons });
 
-/** The buttons of an overlay. */
+/** The info and close buttons of an overlay. */
 export const overlayActionTrayTemplate = (adInfoText: string, closeText: string) =>
   div('overlays-action-tray', [
     div(

@@ -41,7 +41,8 @@ export class AdPreviewPanel extends EventDispatcher {
         addElementClasses(this.button, ['videoAdUiPreSkipButtonNoThumbnail']);
         addElementClasses(this.text, ['videoAdUiPreSkipTextOnlyCentered']);
       } else {
-        // The button is removed, not hidden, because the ad info dialog shows all hidden buttons when it closes.
+        // Removes the button instead of hiding it, because the dialog about the ad shows all hidden buttons when it
+        // closes.
         this.button.remove();
       }
     }
@@ -56,7 +57,7 @@ export class AdPreviewPanel extends EventDispatcher {
     return this.element.querySelector<HTMLElement>(`.${name}`)!;
   }
 
-  /** In seconds. */
+  /** Shows the panel and updates its countdown. Times are in seconds. */
   update(time: number, duration: number): void {
     if (duration <= 0) return;
     if (time < 0) {

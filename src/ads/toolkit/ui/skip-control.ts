@@ -20,7 +20,7 @@ import {
 import { setElementShown } from './template-parts';
 import { addContentThumbnail } from './thumbnail';
 
-/** Positions in the list of settings that the ad server sends. */
+/** Positions in the list of settings that the ad server sends, counted from 1. */
 enum Field {
   Color = 1,
   HoverColor = 2,
@@ -47,12 +47,12 @@ const preSkipTexts: Partial<Record<PreSkipTextVariant, string>> = {
   postrollforcedlinebreak: 'You can skip{$newline}ad in {$xSeconds}',
 };
 
-/** The browser of this version draws half-transparent buttons wrongly. */
+/** Whether the browser draws half-transparent buttons wrongly. Skip buttons are opaque there. */
 export const isDravon444 = () => userAgentContains('android 4.4.4');
 
 /**
- * Shows a countdown, then the skip button. Raises "skipshown" with the button. Skipping raises "skip" after a click,
- * and "PUBLISHER_INVOKED_SKIP" after a call of `skip`.
+ * Shows a countdown, then the skip button, and raises "skipshown". If the viewer skips the ad, raises "skip". If `skip`
+ * was called, raises "PUBLISHER_INVOKED_SKIP".
  */
 export class SkipControl extends EventDispatcher {
   variant: AdUiVariant = '';
@@ -66,7 +66,7 @@ export class SkipControl extends EventDispatcher {
   private isSkipped = false;
   protected readonly sources = this.registerDisposable(new ListenerGroup(this));
 
-  /** Throws if the ad server has sent an invalid colour. */
+  /** Builds the buttons. Throws if the ad server has sent an invalid colour. */
   constructor(
     protected readonly config: AdUiConfig,
     protected readonly container: HTMLElement,
@@ -182,14 +182,14 @@ export class SkipControl extends EventDispatcher {
     ];
   }
 
-  /** Hides the buttons while the dialog about the ad is open. */
+  /** Hides the buttons while the dialog about the ad is open, then shows them again. */
   setSkipControlVisible(isVisible: boolean): void {
     for (const button of this.getButtons()) setElementShown(button, isVisible);
   }
 
   // Skipping
 
-  /** Returns false if the ad can't be skipped yet, or was skipped already. */
+  /** Skips the ad. Returns false if it can't be skipped yet, or was skipped already. */
   skip(): boolean {
     return this.raiseSkip('PUBLISHER_INVOKED_SKIP');
   }
@@ -207,13 +207,15 @@ export class SkipControl extends EventDispatcher {
 
   // Time
 
-  /** In seconds. Undefined while it is a percentage of an unknown duration. */
+  /**
+   * Returns the seconds after which the ad can be skipped. Undefined while this is a percentage of an unknown duration.
+   */
   protected getOffset(): number | undefined {
     const { skipOffset } = this.config;
     return skipOffset && !skipOffset.isPercent ? skipOffset.value : undefined;
   }
 
-  /** Updates the countdown. If the ad ends before it can be skipped, there is none. */
+  /** Updates the countdown. There is none if the ad ends before it can be skipped. */
   update(time: number, duration: number): void {
     const offset = this.getOffset();
     if (offset === undefined || !(duration > offset) || this.isSkippable()) return;

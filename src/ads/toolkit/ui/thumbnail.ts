@@ -1,7 +1,7 @@
 import { getVideoThumbnailUrl } from '../model/ad-urls';
 import type { AdUiConfig } from './ad-ui-config';
 
-/** Adds a picture of the video to which the ad belongs. Returns false if there is none, or none is wanted. */
+/** Adds a picture of the video that the ad interrupts. Returns false if there is no picture, or none is wanted. */
 export function addContentThumbnail(
   { contentVideoId, showContentThumbnail }: AdUiConfig,
   parent: HTMLElement,

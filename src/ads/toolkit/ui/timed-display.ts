@@ -44,7 +44,7 @@ export abstract class TimedAdDisplay extends EventDispatcher implements EndcapDi
 
   protected abstract showProgress(elapsed: number): void;
 
-  /** In the background, browsers run timers less often. The ticks that were missed count, too. */
+  /** Adds the time that has passed. In the background, browsers run timers less often: the missed ticks count, too. */
   private tick(): void {
     const ticks = Math.floor((performance.now() - this.tickStart) / TICK_MS);
     this.elapsed += Math.max(ticks, 1) * TICK_SECONDS;

@@ -22,7 +22,7 @@ import { AdPreviewPanel } from './preview-panel';
 import { SkipControl } from './skip-control';
 import { setElementShown } from './template-parts';
 
-/** Shorter ads after the video don't show what follows them. */
+/** If an ad after the video is shorter than this, the UI doesn't show what follows the ad. */
 const SHORT_POSTROLL_MS = 3500;
 /** Up to this width in pixels, the texts are small. */
 const SMALL_WIDTH = 400;
@@ -50,7 +50,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
   private readonly muteToggle: MuteToggleButton | undefined;
   private clickLayer: HTMLElement | undefined;
 
-  /** Throws if the ad server's settings are invalid. */
+  /** Builds the UI. Throws if the ad server's settings are invalid. */
   constructor(
     readonly config: AdUiConfig,
     private readonly container: HTMLElement,
@@ -88,7 +88,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
 
   // Building
 
-  /** Passes the part's events on to listeners of the UI, and disposes the part with it. */
+  /** Makes a part belong to the UI: its events go to listeners of the UI, and both are disposed together. */
   private adopt<Part extends EventDispatcher>(part: Part): Part {
     part.setParentDispatcher(this);
     return this.registerDisposable(part);
@@ -114,7 +114,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     return toggle;
   }
 
-  /** If there is no link to the advertiser, a click anywhere on the ad leads there. */
+  /** Adds a layer whose clicks lead to the advertiser. Not needed if the UI has a link for that. */
   private addClickLayer(): HTMLElement | undefined {
     const { learnMoreUi, useClickLayer } = this.config;
     if (learnMoreUi || !useClickLayer || this.variant === 'redesign2014q4') return undefined;
@@ -130,7 +130,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     for (const name of Object.keys(clickEvents)) this.captureClicks(parts[name], clickEvents[name]);
     this.captureClicks(this.bars.getShareControl(), 'videoShareClicked');
     const isImmediate = !getAdsSdkFlags().isEnabled('mweb_disable_click_on_all_touches_for_visit_advertiser');
-    // "videoLearnMoreClicked" counts as a click on the ad only if `showLearnMore` is set.
+    // With `showLearnMore`, the link raises an event of its own. If not, using it counts as a click on the ad.
     const learnMoreEvent = config.showLearnMore ? 'videoLearnMoreClicked' : 'click';
     for (const name of ['videoAdUiLearnMore', 'videoAdUiLearnMoreText']) {
       this.captureClicks(parts[name], learnMoreEvent, isImmediate);
@@ -192,7 +192,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     return this.skipControl?.skip() ?? false;
   }
 
-  /** Called many times a second. */
+  /** Shows the ad's current time, in seconds. Called many times a second. */
   update(time: number, bufferedTime: number, duration: number, adPosition: number, totalAds: number): void {
     this.bars.showTime(time, duration, adPosition, totalAds);
     if (duration > 0) {
@@ -276,7 +276,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
 
   protected override releaseResources(): void {
     this.ui.dispose();
-    // The dialog closes before the listeners are removed, so that they get its event.
+    // Closes the dialog before the listeners are removed, so that they still get its event.
     this.config.adInfoPopup?.close();
     super.releaseResources();
   }
@@ -288,7 +288,7 @@ function chooseVariant({ torvikUi }: AdUiConfig): AdUiVariant {
   return fixedDirectionality ? 'fixedDirectionality' : '';
 }
 
-/** Returns classes for the service's mobile page, which tells phones from tablets. */
+/** Returns the classes by which the service's mobile page distinguishes phones and tablets. */
 function describeMobilePage(): string[] {
   const settings = getPageGlobal<{ isTablet?: boolean; customControls?: boolean }>('settings');
   if (!settings?.isTablet && !getConfigValueOrUndefined('IS_TABLET')) return ['phone'];

@@ -8,7 +8,7 @@ import {
   parseCustomMetricSpec,
 } from './ad-server-criteria';
 
-/** Returns an ad that was fully visible and audible for so long. */
+/** Returns an ad that was fully visible and audible for this many milliseconds. */
 function watchAd(milliseconds: number, changes: Partial<MeasuredAd> = {}): MeasuredAd {
   const ad = Object.assign(new MeasuredAd(new ViewabilityState(), 'ad1'), changes);
   const seen = { ...ad.currentState, exposure: 1, volume: 1 };

@@ -18,7 +18,7 @@ export interface CustomMetricSpec {
   /** The share of the ad that must be in view. */
   threshold?: number;
   audible: boolean;
-  /** Milliseconds; -1 for no maximum. */
+  /** The range of viewing times that count, in milliseconds. A `maximum` of -1 means that there is none. */
   minimum: number;
   maximum: number;
   /** "tos" is the total time, "mtos" the longest one without a break. */

@@ -25,10 +25,10 @@ const unseen = { visible: emptyRect, exposure: 0, viewportShare: 0, screenShare:
 
 type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onFailure'>;
 
-/** Measures one element inside an environment. */
+/** Measures one element, with the data of an environment: a source that reports what the page shows. */
 export abstract class ElementObserver implements ElementSource {
   protected sample: ElementSample;
-  /** The environment whose data are used. */
+  /** The environment whose data are used. Another one may take over. */
   protected active = this.environment;
 
   constructor(
@@ -43,7 +43,7 @@ export abstract class ElementObserver implements ElementSource {
   startObserving(): void {}
   stopObserving(): void {}
 
-  /** Returns the latest sample, with the current data of the page. */
+  /** Returns the element's latest measurement, with the current data of the page. */
   refreshSample(): ElementSample {
     this.sample = { ...this.sample, page: this.active.sample };
     return this.sample;
@@ -114,7 +114,7 @@ export class IntersectionElementObserver extends ElementObserver {
   private startTime: number | undefined;
   private firstCallbackTime: number | undefined;
 
-  /** `readsSynchronously`: each update also reads the entries that the browser hasn't delivered yet. */
+  /** If `readsSynchronously`, each update also reads the entries that the browser hasn't delivered yet. */
   constructor(
     owner: ObserverOwner,
     environment: MeasurementEnvironment,

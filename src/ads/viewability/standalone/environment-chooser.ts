@@ -37,7 +37,7 @@ export class EnvironmentChooser implements PageEnvironments, EnvironmentListener
     return true;
   }
 
-  /** Takes the first candidate that can start. Returns false if there is none. */
+  /** Chooses the first source that can start. Returns false if there is none. */
   private chooseEnvironment(): boolean {
     const forget = () => {
       this.provider = undefined;

@@ -13,7 +13,7 @@ export interface ExternalViewabilityData {
   readonly exposure?: number;
   readonly unmeasurable?: boolean;
   readonly presenceData?: Partial<PresenceCounters>;
-  /** 0 or 1. */
+  /** 1 if a window around the ad belongs to another site, 0 if not. */
   readonly insideIframe?: number;
   readonly position?: Rect;
   readonly documentSize?: Size;
@@ -27,7 +27,7 @@ export class ExternalMeasurement implements ElementSource {
   private readonly firstPlayTime = this.ad.stats.measuredTimer.total;
   private count = 0;
   private unmeasurableCount = 0;
-  /** Contains numbers of updates instead of milliseconds. */
+  /** How often each visible share was reported: numbers of updates instead of milliseconds. */
   private readonly exposures = new ThresholdTimerSet();
   presence: PresenceCounters | undefined;
   private activity: PageActivityMonitor | undefined;

@@ -14,8 +14,8 @@ export const updateByHitTest: UpdateElement = (ad, { now, isHidden }) => {
 type HitTest = (x: number, y: number) => boolean;
 
 /**
- * Returns the share of a rectangle that is inside the window, found with few hit tests. `inset` keeps these away from
- * the right and bottom edges.
+ * Returns the share of a rectangle that is inside the window, found with few hit tests. `inset` keeps the tested points
+ * away from the right and bottom edges.
  */
 export function hitTestFraction(position: Rect, scroll: { x: number; y: number }, inset: number, hit: HitTest): number {
   const left = Math.floor(position.left - scroll.x) + 1;
@@ -27,7 +27,7 @@ export function hitTestFraction(position: Rect, scroll: { x: number; y: number }
   if (isTopLeftHit && hit(right, bottom)) return 1;
 
   const total = (bottom - top) * (right - left);
-  /** Returns the visible area between a visible corner and the opposite one. */
+  /** Returns the visible area, measured from a visible corner towards the opposite one. */
   const measureFrom = (x: number, y: number, toX: number, toY: number) =>
     Math.abs(searchBoundary(x, toX, (other) => hit(other, y)) - x) *
     Math.abs(searchBoundary(y, toY, (other) => hit(x, other)) - y);
@@ -36,7 +36,7 @@ export function hitTestFraction(position: Rect, scroll: { x: number; y: number }
   if (hit(left, bottom)) return measureFrom(left, bottom, right, top) / total;
   if (hit(right, bottom)) return measureFrom(right, bottom, left, top) / total;
 
-  // If no corner is visible, the middle may still be.
+  // If no corner is visible, measures from the middle, which may be visible.
   const x = Math.floor((left + right) / 2);
   const y = Math.floor((top + bottom) / 2);
   if (!hit(x, y)) return 0;

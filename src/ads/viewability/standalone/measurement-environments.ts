@@ -10,9 +10,9 @@ export enum EnvironmentState {
   Ready,
 }
 
-/** What an environment knows of the page at one moment. */
+/** What one source ("environment") knows of the page at one moment. */
 export interface PageSample {
-  /** -1 until the first data have come. */
+  /** When the data came. -1 until the first data have come. */
   readonly time: number;
   readonly topSize?: Size;
   readonly ownSize?: Size;
@@ -126,7 +126,7 @@ export class MeasurementEnvironment implements EnvironmentListener {
   }
 }
 
-/** Provides an environment, and the observers for elements in it. */
+/** Provides an environment, and the observers that measure elements with its data. */
 export abstract class EnvironmentProvider {
   constructor(readonly environment: MeasurementEnvironment) {}
 

@@ -23,7 +23,7 @@ export interface NativeViewabilityData {
   opt_nativeVolume?: number;
 }
 
-/** After so many milliseconds without an answer, the app is asked again. */
+/** After this many milliseconds without an answer, the app is asked again. */
 const ANSWER_TIMEOUT = 1000;
 
 type NativeQuery = (queryId: string, callback?: (data: NativeViewabilityData) => void) => void;
@@ -54,7 +54,7 @@ class NativeViewability implements ElementSource {
     });
   }
 
-  /** Asks the app to send its data later, unless some have come within the last `period` milliseconds. */
+  /** Asks the app to send its data later, unless data have come within the last `period` milliseconds. */
   requestPushedViewability(now: number, period: number): void {
     if (this.lastDataTime !== -1 && now - this.lastDataTime <= period) return;
     getPageGlobal<NativeQuery>('vak.mobvane.getViewability')?.(this.ad.queryId);
@@ -103,7 +103,7 @@ function toNativeRect({ left = 0, top = 0, width = 0, height = 0 }: NativeBounds
   return makeRect(left, top, { width, height });
 }
 
-/** Hidden views have no visible part. */
+/** Returns the visible part of the ad's view. A hidden view has none. */
 function getVisibleNativeRect(data: NativeViewabilityData): Rect {
   return data.opt_nativeViewHidden ? emptyRect : toNativeRect(data.opt_nativeViewVisibleBounds);
 }

@@ -31,7 +31,7 @@ const countedEvents: readonly (readonly [name: string, activity: Activity, error
   ['keydown', 'keydown', 305],
 ];
 
-/** Counters stop here. */
+/** Counters stop at this number. */
 const MAX_COUNT = 100_000;
 
 /** Counts the viewer's actions in this window, and in those around it if they belong to the same site. */
@@ -62,7 +62,10 @@ export class PageActivityMonitor extends DomListenerGroup {
   }
 }
 
-/** "0" for a page of its own, "1" for one in frames of the same site, "2" where another site is the top. */
+/**
+ * Returns "0" for a page of its own, "1" for one in frames of the same site, "2" if the top window belongs to another
+ * site.
+ */
 function getFrameNestingType(): '0' | '1' | '2' {
   if (!isWindowAccessible(window.top)) return '2';
   try {

@@ -4,7 +4,7 @@ import type { ReportRecord } from '../report-encoding';
 const firstFields = ['adk', 'r', 'tt', 'error', 'mtos', 'tos', 'p', 'bs', 'aio', 'nio', 'iem'];
 const lastFields = ['req', 'url', 'referrer', 'iframe_loc'];
 
-/** The fields of a ping as "key=value". */
+/** Returns the fields of a ping as "key=value", the most important ones first. */
 export function orderPingFields(record: ReportRecord): string[] {
   const keys = Object.keys(record).filter((key) => record[key] !== undefined && record[key] !== null);
   const first = keys.filter((key) => firstFields.includes(key)).reverse();
@@ -18,7 +18,7 @@ interface EventRecord {
   equals(other: EventRecord): boolean;
 }
 
-/** Drops all events of a name if they differ. Equal ones stay. */
+/** If events with the same name differ, removes all events with this name. */
 export function dropConflictingEvents(records: EventRecord[]): void {
   const first = new Map<string, EventRecord>();
   const conflicting = new Set<string>();

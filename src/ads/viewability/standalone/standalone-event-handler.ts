@@ -49,7 +49,7 @@ export class StandaloneEventHandler extends ToolkitEventHandler {
     for (const ad of this.measurement.tracker.allTracked()) ad.isSuspended = appState === 'background';
   }
 
-  /** Takes over the data of another measurement program. */
+  /** Updates an ad with the data that another measurement program sends. */
   onExternalMeasurement(queryId: string, data: ExternalViewabilityData): void {
     const { state } = this.measurement;
     if (state.method !== 'exc') return;

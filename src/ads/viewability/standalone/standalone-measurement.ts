@@ -67,7 +67,7 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
     return super.getHandler() as StandaloneEventHandler;
   }
 
-  /** Must be called before the first ad request. */
+  /** Starts to listen to the toolkit's frame. Must be called before the first ad request. */
   start(channel: ActivityChannel | undefined): void {
     channel?.listen(ACTIVITY, (message: ActivityMessage) => this.handlePageActivityMessage(channel, message));
     if (!adsSdkSettings.activityMonitorEnabled || getPageGlobal('vak.video.client.tagged')) return;

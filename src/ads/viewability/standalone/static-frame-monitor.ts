@@ -4,7 +4,7 @@ import type { Rect, Size } from '../rectangles';
 import type { FrameIdentity, ViewabilityState } from '../viewability-state';
 import { EnvironmentState, MeasurementEnvironment } from './measurement-environments';
 
-/** The numbers of the fields in a message. */
+/** The numbers of the fields in a message between frames of the ad network. */
 enum Field {
   Type = 0,
   IdentityNumber = 4,
@@ -72,7 +72,7 @@ const encodeFrameMessage = (message: FrameMessage) =>
     .map((field) => `${field}=${message[Number(field)]}`)
     .join('\n');
 
-/** Compares the texts if there are any, else the numbers. */
+/** Returns whether a message belongs to this frame. Compares the texts if there are any, and the numbers if not. */
 function isSameIdentity(own: FrameIdentity, message: FrameMessage): boolean {
   const text = message[Field.IdentityText] ?? '';
   const number = message[Field.IdentityNumber] ?? 0;
@@ -180,7 +180,7 @@ export class OsdFrameMonitor extends MeasurementEnvironment {
     return this.makeMessage(type, { [Field.Client]: CLIENT, [Field.Domain]: domain, [Field.IsPassive]: false });
   }
 
-  /** Looks for the frame in this window, in those around it, and in one child of each. */
+  /** Looks for the frame that knows what is visible: in this window, in those around it, and in one child of each. */
   findStaticFrame(): Window | undefined {
     let current = this.window as NetworkWindow;
     if (current.Norb_Adlume_getAdAdapterInstance) return current;
@@ -254,7 +254,9 @@ function readSize(message: FrameMessage, widthField: Field, heightField: Field):
   return Number.isFinite(width) && Number.isFinite(height) ? ({ width, height } as Size) : undefined;
 }
 
-/** Returns undefined for windows of other sites, which can't be read. */
+/**
+ * Returns what `read` finds in another window, or undefined if the window belongs to another site and can't be read.
+ */
 function readFrame(read: () => Window | undefined): Window | undefined {
   try {
     return read();

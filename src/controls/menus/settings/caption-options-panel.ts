@@ -32,7 +32,7 @@ export class SubtitleOptionsPanel extends MenuListPanel {
     reset.listen('click', () => this.change(() => api.resetSubtitlesUserSettings()));
     for (const item of [...this.rows, reset]) this.appendMenuItem(this.registerDisposable(item));
 
-    // Keyboard shortcuts change these settings, too.
+    // Follows changes by keyboard shortcuts, too.
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('captionssettingschanged', () => this.applySubtitleSettings());
     menu.subscribe('show', (shown) => {
@@ -58,7 +58,10 @@ export class SubtitleOptionsPanel extends MenuListPanel {
   }
 }
 
-/** One property, such as the font, with its values. A second panel sets whether the video may override the choice. */
+/**
+ * A row for one property of captions, such as the font. Its panel lists the values. A further panel sets whether the
+ * video may override the viewer's choice.
+ */
 class SubtitleOptionItem extends SettingsMenuItem {
   private readonly allowItem = this.makeOverrideOption('ZVP_ON', false);
   private readonly overrideItem = this.makeOverrideOption('ZVP_OFF', true);

@@ -73,7 +73,7 @@ export const captionStyleOptions: readonly CaptionStyleOption[] = [
       [3, 'ZVP_EDGE_STYLE_OUTLINE'],
     ],
   },
-  // Without 0 %, because the text would be invisible.
+  // Leaves out the first value, 0 %, because the text would be invisible.
   { name: 'textOpacity', labelKey: 'ZVP_FONT_OPACITY', values: captionOpacityOptions.slice(1) },
 ];
 

@@ -16,7 +16,7 @@ import { MenuItem, makeMenuItemTemplate } from '../../../ui/menu-item';
 import { UiComponent, type UiTemplate, type UiValue } from '../../../ui/ui-component';
 import { isOwnVideoPresented, SettingsMenuItem } from './settings-menu-item';
 
-/** The key of a row that isn't a quality, but a link to help about missing qualities. */
+/** Key of the row that isn't a quality, but links to a help page about missing qualities. */
 const MISSING = 'missing-qualities';
 
 const highestMarks: Readonly<Record<string, string>> = { highres: '8K', hd2880: '5K', hd2160: '4K' };
@@ -26,10 +26,10 @@ export function getQualityMark(quality: string): string {
   return highestMarks[quality] ?? (quality.startsWith('hd') ? 'HD' : '');
 }
 
-/** In pixels; 0 for an automatic or unknown quality. */
+/** Returns a quality's height in pixels, or 0 for an automatic or unknown quality. */
 const getHeight = (quality: string) => (isQualityName(quality) ? qualityHeights[quality] : 0);
 
-/** Marks a quality whose decoding the device accelerates. */
+/** Makes a badge for qualities that the device decodes in hardware. */
 const makeAcceleratedBadge = (): UiTemplate => ({
   tag: 'div',
   class: 'zvp-menuitem-badge-container',
@@ -42,10 +42,7 @@ const makeAcceleratedBadge = (): UiTemplate => ({
   ],
 });
 
-/**
- * Lists the video's qualities. If the page presets one, any click chooses that: the page's measurements would mean
- * nothing at another quality.
- */
+/** Lists the video's qualities. If the page measures playback at one preset quality, any click chooses that one. */
 export class QualityMenuItem extends SettingsMenuItem {
   private qualities: Readonly<Record<string, VideoInfo>> = {};
 
@@ -94,7 +91,7 @@ export class QualityMenuItem extends SettingsMenuItem {
     if (key === MISSING) return;
     super.onOptionSelected(key);
     this.api.setPlaybackQuality(key);
-    // If this quality is already playing, no event reports a change.
+    // Marks the choice here, because no event follows if this quality is already playing.
     this.showSelectedQuality();
     this.settingsMenu.close();
   }

@@ -8,7 +8,7 @@ import type { ControlsHost } from '../../controls-host';
 import { getQualityMark } from './quality-menu-item';
 import { isOwnVideoPresented } from './settings-menu-item';
 
-/** Class of the badge, by the 3D mode of the WebGL module. */
+/** The class of the button's badge for each 3D mode. */
 const badgesOf3dModes: Readonly<Record<string, string>> = { 1: 'zvp-3d-badge-grey', 2: 'zvp-3d-badge' };
 
 /** Opens the settings menu. A badge marks a picture in high quality or 3D. */
@@ -25,7 +25,7 @@ export class SettingsButton extends ControlButton {
           'aria-haspopup': 'true',
           'aria-owns': host.menus.ids.settings,
           title: getLocalizedMessage('ZVP_SETTINGS'),
-          // Without a label, screen readers would read the badge's letters in place of the title.
+          // With this label, screen readers read the title. Without it, they would read the badge's letters.
           'aria-label': getLocalizedMessage('ZVP_SETTINGS'),
         },
         children: [makeSettingsIcon()],
@@ -54,7 +54,7 @@ export class SettingsButton extends ControlButton {
     });
   }
 
-  /** Loads the captions module if the languages aren't known yet, because only the module may know them. */
+  /** Loads the captions module if no list of languages is known yet: the module may be able to load one. */
   private loadMissingCaptions(): void {
     const { api } = this;
     if (!getModuleManager(api).captions.areAvailable()) return;

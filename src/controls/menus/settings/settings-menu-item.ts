@@ -8,7 +8,7 @@ import type { UiValue } from '../../../ui/ui-component';
 import { SubmenuItem } from '../menu-items';
 import { MenuListPanel } from '../menu-list-panel';
 
-/** False during an ad and on a second screen, which these settings don't change. */
+/** Returns false while an ad or another screen plays: the settings of the menu don't change these. */
 export function isOwnVideoPresented(api: PlayerModuleApi): boolean {
   const type = api.getPresentingPlayerType();
   return type !== PlayerTypes.Ad && type !== PlayerTypes.Remote;
@@ -27,14 +27,14 @@ export function makeOptionItem(): MenuItem {
   );
 }
 
-/** A row of the settings menu with the current choice, which leads to a panel with all choices. */
+/** A row of the settings menu. It shows the current choice, and opens a panel with all choices. */
 export class SettingsMenuItem extends SubmenuItem {
   protected readonly playerEvents = this.registerDisposable(new PlayerListeners(this.api));
   readonly submenuPanel: MenuListPanel;
   private optionItems = new Map<string, MenuItem>();
   private selectedKey: string | undefined;
 
-  /** `options`: a second button in the header of the panel. */
+  /** `options` describes a second button in the header of the panel. */
   constructor(
     private readonly label: string,
     priority: number,
@@ -45,7 +45,8 @@ export class SettingsMenuItem extends SubmenuItem {
     super(priority);
     this.submenuPanel = this.registerDisposable(new MenuListPanel({ title: label, options }));
     this.setMenuLabel(label);
-    // The choice may be the name of a language that is written from right to left.
+    // Lets the browser find out the direction of the text, because the choice may be the name of a language that is
+    // written from right to left.
     this.namedElements['zvp-menuitem-content'].dir = 'auto';
     this.listen('click', this.open);
   }
@@ -60,7 +61,7 @@ export class SettingsMenuItem extends SubmenuItem {
     else this.settingsMenu.removeSettingsItem(this, this.submenuPanel);
   }
 
-  /** Shows the number of choices behind the label, unless it is 0. */
+  /** Shows a number behind the row's label, such as the number of caption tracks. 0 isn't shown. */
   protected showCount(count: number): void {
     const text = count ? ` (${count})` : '';
     this.setMenuLabel([this.label, { tag: 'span', class: 'zvp-menuitem-label-count', text }]);
@@ -94,7 +95,7 @@ export class SettingsMenuItem extends SubmenuItem {
     return item;
   }
 
-  /** Subclasses override this for options that aren't choices. */
+  /** Creates the row for an option. Subclasses override this for options that aren't choices, such as links. */
   protected makeOption(_key: string): MenuItem {
     return makeOptionItem();
   }
@@ -113,7 +114,7 @@ export class SettingsMenuItem extends SubmenuItem {
     this.setContent(this.getOptionLabel(key));
   }
 
-  /** Returns an option's text, either for its panel or for the place beside the row's own label. */
+  /** Returns an option's text: for the panel, or for the row of the settings menu, which shows the current choice. */
   protected getOptionLabel(key: string, _isInPanel = false): UiValue {
     return key;
   }

@@ -42,7 +42,7 @@ const getChecked = () =>
     .filter((row) => row.getAttribute('aria-checked') === 'true')
     .map((row) => row.textContent);
 
-/** Clicks through the rows with these texts. */
+/** Clicks the rows with these texts, one after the other. */
 function choose(...texts: string[]): void {
   for (const text of texts) {
     getRows()
@@ -136,7 +136,7 @@ test('captions and their look reach the module as chosen, and the sample ends wi
   menu.showAnchored(button);
   choose('Subtitles/CC');
   expect(getTexts()).toEqual(['Off', 'English', 'Deutsch', 'Auto-translate']);
-  // The first click does nothing, because there is no track to translate yet.
+  // The first click on "Auto-translate" does nothing, because captions are off.
   choose('Auto-translate', 'English', 'Subtitles/CC', 'Auto-translate', 'French');
   const french = { ...english, translationLanguage: { languageCode: 'fr', languageName: 'French' } };
   expect(given.splice(0)).toEqual([{ track: english }, { track: french }]);

@@ -14,7 +14,10 @@ import { SpeedMenuItem } from './speed-menu-item';
 import { SubtitlesMenuItem } from './subtitles-menu-item';
 import { AnnotationsToggleItem, AutoplayToggleItem, VisualizerToggleItem } from './toggle-items';
 
-/** The menu with the settings of playback. Each row adds and removes itself, as the video allows. */
+/**
+ * The menu with the settings of playback. Rows add themselves to the menu, and remove themselves if the current video
+ * doesn't need them.
+ */
 export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
   readonly rootPanel = this.registerDisposable(new MenuListPanel());
   private settingsButton: SettingsButton | null = null;
@@ -29,7 +32,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     this.subscribe('show', (shown) => setElementClass(root, 'zvp-settings-shown', shown));
   }
 
-  /** The button is hidden while the menu has no rows. */
+  /** Sets the button that opens the menu. The menu hides it while there are no rows. */
   attachSettingsButton(button: SettingsButton): void {
     this.settingsButton = button;
   }
@@ -40,7 +43,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     if (this.rootPanel.items.length) super.showAnchored(anchor);
   }
 
-  /** Creates the rows, the first time that the menu opens or another module adds a row. */
+  /** Creates the rows. Called when the menu first opens, or when another module adds a row. */
   createSettingsItems(): void {
     if (this.itemsCreated) return;
     this.itemsCreated = true;
@@ -65,8 +68,8 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
   }
 
   /**
-   * Adds a row to the open menu. The menu grows at the top, so that nothing moves under the pointer. When the menu
-   * opens again, the row is in its proper place.
+   * Adds a row to the open menu, at the top, so that nothing moves under the pointer. When the menu opens the next
+   * time, the row is in its proper place.
    */
   private addOnTop(item: MenuItem): void {
     const list = this.rootPanel.content.element;
@@ -80,7 +83,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     const { items } = this.rootPanel;
     if (this.isDisposed() || !items.includes(item)) return;
     if (panel) this.leavePanel(panel);
-    // The menu closes before its last row is removed, so that the row's focus can return to the button.
+    // Closes the menu before its last row is removed, so that the focus can return from the row to the button.
     if (items.length === 1) this.hide();
     this.rootPanel.removeMenuItem(item);
     this.updateButton();

@@ -21,7 +21,7 @@ interface LanguageRecord {
   readonly languageName?: string | null;
 }
 
-/** Options that aren't tracks. */
+/** Keys of the options that aren't tracks. */
 const OFF = '__off__';
 const TRANSLATE = '__translate__';
 const CONTRIBUTE = '__contribute__';
@@ -40,7 +40,7 @@ const getTrackOptionKey = ({ displayName }: TrackRecord) => displayName || OFF;
 export class SubtitlesMenuItem extends SettingsMenuItem {
   private tracksByKey = new Map<string, TrackRecord>();
   private readonly translations: AutoTranslateMenuItem;
-  /** Created when the viewer opens it for the first time. */
+  /** The panel for the look of captions. Created when the viewer opens it for the first time. */
   private optionsPanel: SubtitleOptionsPanel | null = null;
 
   constructor(
@@ -57,14 +57,14 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     for (const event of ['videodatachange', 'onApiChange', 'onCaptionsTrackListChanged', 'captionschanged'] as const) {
       this.playerEvents.listen(event, () => this.refreshSubtitleOptions());
     }
-    // Closing the menu also ends the wait for the captions module.
+    // If the menu closes while the captions module is loading, the panel with the tracks no longer opens.
     menu.subscribe('show', (shown) => shown || this.element.removeAttribute('aria-busy'));
     this.refreshSubtitleOptions();
   }
 
   private refreshSubtitleOptions(): void {
     const { api } = this;
-    // The row is added even before the captions module is loaded. If it came later, it would move other rows under the
+    // Adds the row even before the captions module is loaded. If the row came later, it would move other rows under the
     // pointer.
     const hasCaptions = getModuleManager(api).captions.areAvailable();
     const mayContribute = Boolean(api.getVideoData()?.canContributeCaptions);
@@ -72,7 +72,7 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     this.enable(hasCaptions || mayContribute);
   }
 
-  /** Opens the panel once the captions module is loaded, which knows the tracks. Until then the row looks pressed. */
+  /** Opens the panel with the tracks. Only the captions module knows them: while it loads, the row looks pressed. */
   override open(): void {
     const { captions, slots } = getModuleManager(this.api);
     if (slots.captions || !captions.areAvailable()) {
@@ -100,18 +100,18 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     if (mayContribute) keys.unshift(CONTRIBUTE);
     if (hasTranslations) keys.push(TRANSLATE);
     const currentKey = getTrackOptionKey(current);
-    // A translated track isn't in the module's list, so it is added here.
+    // Adds the current track if the module's list doesn't contain it, because it is a translation.
     if (!this.tracksByKey.has(currentKey)) keys.push(currentKey);
     this.tracksByKey.set(currentKey, current);
 
     this.setSubmenuOptions(keys);
     this.setSelectedOption(currentKey);
-    // Before the module is loaded, it is unknown which track is on, so the row says only "On".
+    // The row shows the current track. Before the module is loaded, that is unknown, so the row says only "On".
     const { captions, slots } = getModuleManager(api);
     if (!slots.captions && captions.areOn()) this.setContent(getLocalizedMessage('ZVP_ON'));
     this.showCount(tracks.length);
     this.getOption(TRANSLATE)?.element.setAttribute('aria-disabled', String(currentKey === OFF));
-    // The look of captions can be changed only once the module is loaded.
+    // Hides the button for the look of captions until the module is loaded, because only the module can change it.
     submenuPanel.namedElements['zvp-panel-options'].style.display = slots.captions ? '' : 'none';
   }
 
@@ -158,7 +158,10 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
   }
 }
 
-/** The panel with the languages into which the current track can be translated. This item is never a row itself. */
+/**
+ * The panel with the languages into which the current track can be translated. Only this item's panel is used: the item
+ * itself is never shown as a row.
+ */
 class AutoTranslateMenuItem extends SettingsMenuItem {
   languages: readonly LanguageRecord[] = [];
 
@@ -170,7 +173,7 @@ class AutoTranslateMenuItem extends SettingsMenuItem {
     super(getLocalizedMessage('ZVP_AUTO_TRANSLATE'), 0, api, settingsMenu);
   }
 
-  /** Creates the list only now, because it is long and few viewers open it. */
+  /** Creates the list of languages only when the viewer opens it, because it is long and few viewers need it. */
   override open(): void {
     this.setSubmenuOptions(this.languages.map(({ languageCode }) => languageCode));
     super.open();

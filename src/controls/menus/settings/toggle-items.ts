@@ -68,7 +68,7 @@ export class AnnotationsToggleItem extends SettingsToggleItem {
   }
 }
 
-/** Whether the next video starts by itself. */
+/** Switches "autoplay" on or off: whether the next video starts by itself. */
 export class AutoplayToggleItem extends SettingsToggleItem {
   constructor(api: PlayerModuleApi, settingsMenu: SettingsMenuApi) {
     super(api, settingsMenu, 'ZVP_AUTOPLAY', 6, [

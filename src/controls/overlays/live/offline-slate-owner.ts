@@ -16,12 +16,15 @@ import { OfflineSlate } from './offline-slate';
 const REQUEST_INTERVAL_MS = 15_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 
-/** Creates a slate for each live video. While it is shown, asks the service again and again whether the stream runs. */
+/**
+ * Creates an `OfflineSlate` for each live video: a notice that covers the picture while there is no broadcast. While it
+ * is shown, asks the service again and again whether the stream runs.
+ */
 export class OfflineSlateOwner extends Disposable {
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.api));
   private readonly requestTimer = this.registerDisposable(new OneShotTimer(this.requestStatus, 0, this));
   private slate: OfflineSlate | null = null;
-  /** The video that the slate belongs to. */
+  /** The live video for which the slate was created. */
   private videoData: VideoData | null = null;
 
   constructor(private readonly api: PlayerModuleApi) {
@@ -64,13 +67,13 @@ export class OfflineSlateOwner extends Disposable {
     if (wasShown) this.api.application.events.raiseInternalEvent('offlineslatestatechange', false);
   }
 
-  /** Plans the next request: after the usual interval, or at the announced start if that is earlier. */
+  /** Plans the next request to the service: after the usual interval, or at the announced start if that is earlier. */
   private planRequest(): void {
     const msToStart = 1000 * (this.slate?.getScheduledStart() ?? 0) - Date.now();
     this.requestTimer.start(msToStart > 0 ? Math.min(msToStart, REQUEST_INTERVAL_MS) : REQUEST_INTERVAL_MS);
   }
 
-  /** Repeats the request that has brought the video's information. */
+  /** Requests the video's information again, which says whether the stream runs. */
   private requestStatus(): void {
     const { videoData } = this;
     if (!videoData) return;
@@ -99,7 +102,7 @@ export class OfflineSlateOwner extends Disposable {
     try {
       this.tellStatus(JSON.parse(String(parseSearchString(text).player_response)));
     } catch (error) {
-      // A damaged answer is ignored, because the next one may be complete.
+      // Ignores a damaged response, because the next one may be complete.
       logWarning(error);
     }
   }

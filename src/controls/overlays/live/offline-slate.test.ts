@@ -22,7 +22,7 @@ function setState(flags: number): void {
   application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
 }
 
-/** Loads a live video that waits for its broadcast. */
+/** Loads a live video whose broadcast hasn't begun. */
 function load(renderer: OfflineSlateRenderer, args = {}): void {
   const { loading, players, events } = application;
   const player_response = JSON.stringify({ playabilityStatus: makeStatus(renderer) });

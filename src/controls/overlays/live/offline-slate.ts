@@ -11,7 +11,7 @@ import type { OfflineSlateRenderer, PlayabilityStatus } from '../../../videodata
 import { PlayerElement } from '../../player-element';
 import { ReminderButton } from './reminder-button';
 
-/** In seconds before the start. During this minute, one day ahead, the slate shows only a special text. */
+/** From 24 hours until 23:59 hours before the start, the slate shows only a special text. Both limits in seconds. */
 const FINAL_DAY_START = 86_400;
 const FINAL_DAY_END = 86_340;
 
@@ -64,7 +64,7 @@ export class OfflineSlate extends PlayerElement {
     this.playerEvents.listen('livestatedata', (status) => this.applyOfflineSlateStatus(status));
   }
 
-  /** In seconds since 1970; 0 if the start is unknown. */
+  /** Returns the announced start in seconds since 1970, or 0 if it is unknown. */
   getScheduledStart(): number {
     return Number.parseInt(this.renderer?.scheduledStartTime ?? '', 10) || 0;
   }
@@ -87,7 +87,7 @@ export class OfflineSlate extends PlayerElement {
     this.reminderButton?.setReminderRenderer(actionButtons?.[0]);
   }
 
-  /** Shows the widest of the pictures. */
+  /** Shows the widest of the available pictures. */
   private showPicture(thumbnail: OfflineSlateRenderer['thumbnail']): void {
     const best = { url: '', width: 0 };
     for (const { url, width } of thumbnail?.thumbnails ?? [])
@@ -113,7 +113,8 @@ export class OfflineSlate extends PlayerElement {
     const videoData = this.api.getVideoData();
     const isWaiting = state.isBuffering() || state.hasStateFlag(StateFlag.Ended | StateFlag.Unstarted);
     if (!videoData?.isLivePlayback || !isWaiting) return false;
-    // During an interruption, the viewer can still watch an earlier part.
+    // Returns false if the viewer watches an earlier part of the stream, which is possible even while the broadcast is
+    // interrupted.
     return !state.isPlaying() || videoData.isLiveWithoutDvr() || this.api.isPeggedToLive(true);
   }
 

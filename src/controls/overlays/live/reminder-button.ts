@@ -32,10 +32,13 @@ export class ReminderButton extends UiElement {
     this.hide();
   }
 
-  /** Updates the button. The viewer's own choice stays, even if the service's data says something else. */
+  /**
+   * Updates the button with new data from the service. The viewer's own choice stays, even if the data says something
+   * else.
+   */
   setReminderRenderer(actionButton: ActionButton | undefined): void {
     const renderer = actionButton?.toggleButtonRenderer;
-    // A copy, because the viewer's choice is stored in it.
+    // Copies the data, because the viewer's choice is stored in the copy.
     this.renderer = renderer ? (this.renderer ?? { ...renderer }) : null;
     this.refreshReminderButton();
   }

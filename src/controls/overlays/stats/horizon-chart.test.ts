@@ -7,7 +7,9 @@ const scale = { thresholds: [0, 100, 200], colours: ['#000000', '#ff0000', '#000
 
 afterEach(() => vi.restoreAllMocks());
 
-/** Returns the colours of one column from top to bottom, each with its height; '' if nothing is drawn. */
+/**
+ * Returns the colours in one column of the chart from top to bottom, each with its height, or '' if nothing is drawn.
+ */
 function readCanvas(chart: HorizonChart, column: number): string {
   const canvas = chart.element.querySelector('canvas')!;
   const { data } = canvas.getContext('2d')!.getImageData(2 * column, 0, 1, canvas.height);

@@ -3,17 +3,20 @@ import { getDevicePixelRatio } from '../../../videodata/config-questions';
 
 /** The chart's height in pixels before the browser has laid it out. */
 const USUAL_HEIGHT = 24;
-/** If the browser has no canvas, the columns are elements. Elements are slow, so each stands for this many columns. */
+/** If the browser has no canvas, the chart consists of elements. They are slow, so each replaces this many columns. */
 const COLUMNS_PER_ELEMENT = 4;
 
-/** How a sample is drawn: between two thresholds, the column fills up with the next colour. */
+/** Describes how a sample is drawn. Between two thresholds, the column fills from below with the next colour. */
 export interface ChartScale {
   readonly thresholds: readonly number[];
-  /** One for each threshold. */
+  /** One colour for each threshold. */
   readonly colours: readonly string[];
 }
 
-/** A strip of narrow columns, one for each sample of a statistic. When it is full, it begins again at its left end. */
+/**
+ * A strip of narrow columns, one for each sample of a statistic. When the strip is full, new columns replace the old
+ * ones from the left.
+ */
 export class HorizonChart extends UiElement {
   private position = 0;
   private height = 0;
@@ -45,7 +48,7 @@ export class HorizonChart extends UiElement {
       this.drawColumn(sample || 0);
       this.position = (this.position + 1) % surface.count;
     }
-    // An empty column marks the place after the newest sample.
+    // Clears the next column: this gap marks the end of the newest samples.
     surface.clear(this.position);
   }
 

@@ -9,7 +9,7 @@ let panel: StatsPanel;
 beforeEach(() => {
   vi.useFakeTimers();
   application = new FakeApplication();
-  // Other tests may change the stored volume at the same time.
+  // Sets the volume, because other tests may change the stored one at the same time.
   application.volume.setVolumeState({ volume: 100, muted: false });
   panel = new StatsPanel(application);
 });
@@ -19,7 +19,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Returns the texts of the visible rows, by their labels. */
+/** Returns the text of each visible row, with the row's label as the key. */
 function readRows(): Record<string, string> {
   panel.show();
   const rows = Array.from(panel.element.querySelectorAll<HTMLElement>('.html5-video-info-panel-content > div'));

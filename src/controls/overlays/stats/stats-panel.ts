@@ -14,7 +14,7 @@ const CHART_WIDTH = 300;
 const CHART_HEIGHT_IN_EM = 1;
 const CHART_COLUMNS = 150;
 
-/** The panel with technical facts about the playback, for viewers and support. The application opens it. */
+/** A panel with technical facts about the playback, for viewers and support. Opened from the context menu. */
 export class StatsPanel extends UiElement implements StatsPanelContract {
   private readonly charts: readonly (HorizonChart | undefined)[];
   private readonly refreshTimer = this.registerDisposable(new OneShotTimer(this.updateStatsPanel, REFRESH_MS, this));
@@ -49,7 +49,8 @@ export class StatsPanel extends UiElement implements StatsPanelContract {
   override show(): void {
     super.show();
     this.updateStatsPanel();
-    // The first refresh is slow on any device, so the next one comes after the normal interval.
+    // Plans the next refresh after the normal interval, even if this one was slow: the first refresh takes long on any
+    // device.
     this.refreshTimer.start();
   }
 

@@ -9,7 +9,7 @@ import type { ChartScale } from './horizon-chart';
 /** The data from which the panel's texts are made. */
 export interface StatsSource {
   readonly application: ApplicationContext;
-  /** The visible player: that of the video, or of an ad. */
+  /** The player that is visible now: the main video's or an ad's. */
   readonly player: VideoPlayer;
   readonly videoData: VideoData;
   /** Format of the visible picture. */
@@ -19,12 +19,12 @@ export interface StatsSource {
 interface StatsRow {
   readonly label: string;
   describe(source: StatsSource): string;
-  /** If missing, the row is always shown. */
+  /** Returns whether the row is shown. If missing, it is always shown. */
   isShown?(source: StatsSource): boolean;
   readonly chart?: ChartScale & { readonly stat: string };
 }
 
-/** Bytes per second. */
+/** Speeds in bytes per second at which the chart changes its colour. */
 const speedThresholds = [
   0, 18_750, 37_500, 81_250, 128_000, 256_000, 512_000, 2_048_000, 8_192_000, 32_768_000, 131_072_000,
 ];
@@ -93,7 +93,7 @@ export const statsRows: readonly StatsRow[] = [
 
 const NONCE_DIGITS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
-/** The first 60 bits of a playback's nonce, in digits that can be read out on the phone. */
+/** Returns the first 60 bits of a playback's random id, in digits that a viewer can read out on the phone. */
 function formatNonce(nonce: string): string {
   if (!/^[\w-]{16}$/.test(nonce)) return '';
   const bytes = atob(nonce.replace(/-/g, '+').replace(/_/g, '/'));
@@ -161,13 +161,16 @@ const latencyNames: Readonly<Partial<Record<LatencyClass, string>>> = {
   ULTRALOW: 'Optimized for Ultra Low Latency',
 };
 
-/** The latency is only known while the head of the stream is played. */
+/**
+ * Returns how many seconds the viewer is behind the live event, or "-" if that is unknown: it is only measured while
+ * the newest part of the stream is played.
+ */
 function describeLatency(source: StatsSource): string {
   const latency = getLatest(source, 'livelatency');
   return latency ? `${latency.toFixed(2)}s` : '-';
 }
 
-/** In seconds. A viewer who is further behind no longer watches the stream live. */
+/** A viewer who is more than this many seconds behind no longer watches the stream live. */
 const MAX_LATENCY = 120;
 
 function describeLiveMode(source: StatsSource): string {

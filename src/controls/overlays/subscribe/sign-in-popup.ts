@@ -7,7 +7,7 @@ const LOGGED_IN_KEY = 'LOGGED_IN_PUBSUB_KEY';
 const DEFAULT_WIDTH = 375;
 const DEFAULT_HEIGHT = 440;
 
-/** `mode` and `feature` tell the service what the viewer signs in for. */
+/** Returns the address of the sign-in page. `mode` and `feature` tell the service what the viewer signs in for. */
 export function buildSignInUrl(mode?: string, feature?: string, host?: string): string {
   const { protocol, host: pageHost } = window.location;
   const next = addUrlParams(`${protocol}//${pageHost}/post_login`, { mode });
@@ -16,7 +16,8 @@ export function buildSignInUrl(mode?: string, feature?: string, host?: string): 
 }
 
 /**
- * Opens the sign-in page, and calls back once the viewer has signed in. Does nothing if the browser blocks the popup.
+ * Opens the sign-in page, and calls `callback` once the viewer has signed in. Does nothing if the browser blocks the
+ * popup.
  */
 export function openSignInPopup(
   callback: (details?: unknown) => void,
@@ -30,7 +31,7 @@ export function openSignInPopup(
   const features = `width=${popupWidth},height=${popupHeight},resizable=yes,scrollbars=yes`;
   const popup = window.open(sanitizeUrl(buildSignInUrl(mode, feature, host)), 'loginPopup', features);
   if (!popup) return;
-  // The popup replaces an earlier one, whose callback must no longer run.
+  // Removes the callback of an earlier popup, which this one replaces.
   unsubscribeGlobalKeys(getConfigValueOrUndefined<number>(LOGGED_IN_KEY) ?? 0);
   const key = subscribeGlobalTopicOnce('LOGGED_IN', (details) => {
     setConfigValues('LOGGED_IN', true);
@@ -40,6 +41,6 @@ export function openSignInPopup(
   try {
     popup.moveTo((screen.width - popupWidth) / 2, (screen.height - popupHeight) / 2);
   } catch {
-    // The popup was already open, with a page of another origin. Then it can't be moved.
+    // If the popup was already open with a page of another site, the browser refuses to move it.
   }
 }

@@ -7,29 +7,31 @@ import { UiElement, type UiTemplate } from '../../../ui/ui-component';
 import { KeyCode } from '../../keyboard/key-codes';
 import { SubscriptionToggle } from './subscription-toggle';
 
-/** Most names are the same as in the service's data for such buttons. */
+/** What the button shows and does. Most names are the same as in the service's data for such buttons. */
 export interface SubscribeButtonOptions {
   subscribeText: string;
   subscribeCount?: string | null;
   unsubscribeText: string;
   unsubscribeCount?: string | null;
   enabled: boolean;
-  /** "Subscribe" instead of "SUBSCRIBE". */
+  /** Writes "Subscribe" instead of "SUBSCRIBE". */
   classic?: boolean;
   channelId: string;
   subscribed: boolean;
-  /** See `SubscriptionSource`. */
+  /** The name of the place where the button is, for the service. Described at `SubscriptionSource`. */
   feature?: string | null;
   itct?: string | null;
-  /** For viewers who must sign in first: the button is a link to that page. */
+  /** Address of the sign-in page. Set if the viewer must sign in first: the button is then a link to this page. */
   signinUrl?: string | null;
-  /** Whether Tab reaches the button. Cards move the focus by themselves. */
+  /** True if the Tab key reaches the button. False in cards, which move the focus by themselves. */
   isTabStop?: boolean;
 }
 
-/** Subscribes to a channel, or unsubscribes. All such buttons in a player change at the same time. */
+/** Subscribes to a channel, or unsubscribes. All subscribe buttons in a player change at the same time. */
 export class SubscribeButton extends SubscriptionToggle {
-  /** The part for subscribing and, unless the button is a link, the one for unsubscribing. Only one is visible. */
+  /**
+   * The button has a part for subscribing and, unless it is a link, another one for unsubscribing. Only one is visible.
+   */
   private readonly parts: readonly ButtonPart[];
 
   constructor(api: PlayerModuleApi, options: SubscribeButtonOptions) {
@@ -90,7 +92,10 @@ export class SubscribeButton extends SubscriptionToggle {
 }
 
 class ButtonPart extends UiElement {
-  /** `count` is the number of subscribers. It is hidden if it is "0", or "-1", which means that it is secret. */
+  /**
+   * `count` is the number of subscribers. It isn't shown if it is "0" or "-1"; "-1" means that the channel keeps it
+   * secret.
+   */
   constructor(template: UiTemplate, text: string, count?: string | null) {
     const hasCount = count && count !== '0' && count !== '-1';
     super({

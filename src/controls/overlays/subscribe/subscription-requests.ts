@@ -38,8 +38,8 @@ export function requestUnsubscribe(api: PlayerModuleApi, click: SubscriptionClic
 }
 
 /**
- * Sends the request, and raises the event that all buttons of the player follow. Does nothing without `feature` and
- * `itct`.
+ * Sends the request, and raises the event that makes all subscribe buttons of the player change. Does nothing without
+ * `feature` and `itct`.
  */
 function changeSubscription(
   api: PlayerModuleApi,
@@ -53,7 +53,7 @@ function changeSubscription(
     ...request,
     method: 'POST',
     withCredentials: !!feature,
-    // Only the status of the answer counts.
+    // Only the response's status is needed, so its text isn't parsed.
     format: 'RAW',
     onSuccess: () => onSettled(true),
     onError: () => onSettled(false),
@@ -61,7 +61,10 @@ function changeSubscription(
   api.raiseApiEvent(event);
 }
 
-/** Requests with only an `itct` go to a different service. Returns '' if there is neither. */
+/**
+ * Returns the address for a subscription. Requests without a `feature` have a different one. Returns '' without
+ * `feature` and `itct`.
+ */
 export function getSubscriptionUrl({ baseZvUrl }: PlayerConfig, hasFeature: boolean, hasItct: boolean): string {
   if (hasFeature) return `${baseZvUrl}subscription_ajax`;
   return hasItct ? '/subscription_service' : '';

@@ -5,7 +5,8 @@ import { ServiceChoice } from '../service-choice';
 import { requestSubscribe, requestUnsubscribe, type SubscriptionSource } from './subscription-requests';
 
 /**
- * Base class of buttons that subscribe to a channel or unsubscribe. All of them in a player change at the same time.
+ * Base class of buttons that subscribe to a channel or unsubscribe. All these buttons in a player change at the same
+ * time.
  */
 export abstract class SubscriptionToggle extends PlayerElement {
   protected subscribed = false;
@@ -31,7 +32,10 @@ export abstract class SubscriptionToggle extends PlayerElement {
     this.setSubscribed(subscribed);
   }
 
-  /** Must be called when the video changes, or when the service sends new data. */
+  /**
+   * Sets the button's channel, and whether the viewer has subscribed. Must be called when the video changes, or when
+   * the service sends new data.
+   */
   setChannel(channelId: string, subscribed: boolean): void {
     this.channelId = channelId;
     this.choice.forget();

@@ -9,8 +9,8 @@ const COLLAPSE_MS = 500;
 const MINIMUM_WIDTH = 524;
 
 /**
- * Expands the channel's picture into a panel with more details: on hover, by a tap, or when the keyboard's focus gets
- * there.
+ * Expands the channel's picture into a panel with more details: when the pointer enters, after a tap, or when the
+ * keyboard's focus gets there.
  */
 export class ChannelPanel extends Disposable {
   private readonly area = this.titleBar.namedElements['zvp-title-channel'];
@@ -18,7 +18,7 @@ export class ChannelPanel extends Disposable {
   private readonly collapseTimer = this.registerDisposable(new OneShotTimer(() => this.collapse(), COLLAPSE_MS));
   private wasTouchedClosed = false;
 
-  /** `onChange` is called when the panel opens, and when the viewer leaves it. */
+  /** `onChange` is called when the panel opens, and when the pointer or the focus leaves it. */
   constructor(
     private readonly titleBar: PlayerElement,
     private readonly onChange: (isOpen: boolean) => void,
@@ -30,7 +30,7 @@ export class ChannelPanel extends Disposable {
       this.wasTouchedClosed = !this.isExpanded();
     });
     titleBar.listenOn(this.area, 'click', (event: MouseEvent) => {
-      // This tap has opened the panel. Only the next one may follow a link.
+      // If this tap has opened the panel, it doesn't follow a link. Only the next tap does.
       if (this.wasTouchedClosed && this.isExpanded()) event.preventDefault();
       this.wasTouchedClosed = false;
     });

@@ -18,7 +18,7 @@ export class InlineSubscribeButton extends SubscriptionToggle {
       children: [makePart('subscribe', 'ZVP_SUBSCRIBE'), makePart('unsubscribe', 'ZVP_SUBSCRIBED')],
     };
     super(api, template, channelId, { feature });
-    // The listener is on the button itself, because a click by keyboard doesn't reach its parts.
+    // Listens on the whole button, because a click by keyboard doesn't reach its parts.
     this.listen('click', this.toggleSubscription);
     this.followSubscription(subscribed);
   }

@@ -9,7 +9,7 @@ import { ServiceChoice } from '../service-choice';
 
 const BELL_TYPE = 36927;
 
-/** Turns notifications about all new videos of a channel on or off. Only subscribers see it. */
+/** Turns notifications about all new videos of a channel on or off. Only subscribers see this button. */
 export class NotificationBellButton extends UiElement {
   private enabled = false;
   private readonly choice = new ServiceChoice(
@@ -38,7 +38,7 @@ export class NotificationBellButton extends UiElement {
     this.showEnabled(false);
   }
 
-  /** Starts with notifications off, because the viewer's choice for another channel isn't known. */
+  /** Shows notifications as off for a new channel, because the viewer's choice for it isn't known. */
   setChannel(channelId: string): void {
     if (channelId === this.channelId) return;
     this.channelId = channelId;

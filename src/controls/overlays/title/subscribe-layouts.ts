@@ -27,10 +27,13 @@ export class ChannelButtons extends Disposable {
   private readonly api = this.titleBar.api;
   private isPlaced = false;
   private areSeen = false;
-  /** Whether the viewer had subscribed, by the last video's data. He may have changed it since. */
+  /**
+   * True if the viewer had subscribed according to the last video's data. A click on the button may have changed that
+   * since.
+   */
   private wasSubscribed = getSubscription(this.api).subscribed;
 
-  /** `place` adds the buttons to the title bar, or removes them. */
+  /** `place` adds the buttons to the title bar (true), or removes them (false). */
   constructor(
     private readonly titleBar: PlayerElement,
     readonly button: SubscribeButton | InlineSubscribeButton,
@@ -55,7 +58,7 @@ export class ChannelButtons extends Disposable {
   followVideo(videoData: VideoData | null): void {
     if (videoData) this.followChannel(videoData);
     const isPlaced = videoData !== null;
-    // Buttons that are in place already aren't added again: that would take the focus from them.
+    // Doesn't add buttons that are already in place: that would take the focus from them.
     if (isPlaced === this.isPlaced) return;
     this.isPlaced = isPlaced;
     this.place(isPlaced);
@@ -84,8 +87,8 @@ export class ChannelButtons extends Disposable {
 }
 
 /**
- * Adds a subscribe button to the title bar, at the place that the page's experiments choose. Returns null without the
- * new info bar.
+ * Adds a subscribe button to the title bar. An experiment chooses its place. Returns null if the player doesn't have
+ * the new info bar.
  */
 export function setUpSubscribeLayout(titleBar: PlayerElement): ChannelButtons | null {
   const { useNewInfoBar, experiments } = getPlayerConfig(titleBar.api);
@@ -121,8 +124,8 @@ function setUpTopRightSubscribe(titleBar: PlayerElement): ChannelButtons {
 }
 
 /**
- * Puts the buttons into a panel that the channel's picture opens. They are never removed: without the picture, the
- * panel can't be opened.
+ * Puts the buttons into a panel that opens from the channel's picture. They needn't be removed when there is no video:
+ * without the picture, the panel can't be opened.
  */
 function setUpExpandedSubscribe(titleBar: PlayerElement): ChannelButtons {
   const { 'zvp-title-channel': area, 'zvp-title-expanded': panel } = titleBar.namedElements;

@@ -40,7 +40,7 @@ function create(flags = '', data: Partial<typeof channel> = {}): void {
   document.body.append(application.rootView.element);
 }
 
-/** Simulates new data, of this video or another one. */
+/** Simulates that new data of this video or of another one has arrived. */
 function load(data: Partial<typeof channel>): void {
   Object.assign(application.players.getVideoData(), data);
   application.raise('videodatachange', 'dataloaded');

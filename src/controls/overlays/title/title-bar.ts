@@ -93,13 +93,18 @@ export class TitleBar extends PlayerElement {
     setVisualElementShown(this.api, this.logo.element, shown);
   }
 
-  /** Returns null unless `path` really is a path: any other text could change the host in the address. */
+  /**
+   * Returns the channel's address, or null unless `path` really is a path: any other text could lead to another host.
+   */
   private getChannelUrl(path: string): string | null {
     const { protocol } = this.config;
     return /^\/(?!\/)/.test(path) ? `${protocol}://${this.config.getCanonicalHost()}${path}` : null;
   }
 
-  /** Opens the video's page at the current position. A click for a new tab or window opens it at the start. */
+  /**
+   * Called for a click on the title. Opens the video's page on the service at the current position. If the viewer opens
+   * it in a new tab or window, it starts at the beginning.
+   */
   private handleTitleLinkClick(event: LinkClick): void {
     if (!this.hasVideoLink) return;
     logVisualElementClick(this.api, this.element);

@@ -28,7 +28,7 @@ import {
 } from './info-card';
 import { PollElement } from './poll-card';
 
-/** Functions that a page provides if something can be bought there. */
+/** The page's functions that let the viewer buy something. Other pages don't have them. */
 type PurchaseFlows = Partial<
   Record<'loadOffersForCorewireRequestParams' | 'loadOffers', (...args: readonly unknown[]) => void>
 >;
@@ -62,7 +62,7 @@ export class CardRenderer {
     return element;
   }
 
-  /** If the page has no function for purchases, the card's link opens instead. */
+  /** Calls the page's function for purchases. If the page has none, opens the card's link. */
   private onPurchaseClick(card: DonationCard | TipCard, event: Event): void {
     const flow = findPurchaseFlow(card);
     if (!flow) {

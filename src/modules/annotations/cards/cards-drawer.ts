@@ -30,11 +30,11 @@ const SMALL_WIDTH = 426;
 const BIG_WIDTH = 1280;
 
 /**
- * In these first milliseconds of the video, a teaser still shows if the card or the controls have loaded too late for
- * it.
+ * A teaser is a short text beside the cards' button. If the card or the controls have loaded too late for it, it still
+ * shows in these first milliseconds of the video.
  */
 const LATE_TEASER_MS = 5000;
-/** Milliseconds that a teaser's fades add to the duration that the card asks for. */
+/** Milliseconds that a teaser takes to fade in and out, in addition to the duration that the card sets. */
 const TEASER_FADE_MS = 910;
 /** Type of the "engage" ping for clicks on the teaser or the cards' button. */
 const TEASER_CLICK = 4;
@@ -55,9 +55,9 @@ export class CardsDrawer extends CustomOverlay {
   private readonly scrolling = this.registerDisposable(
     new DrawerScrolling(this, this.list, getPlayerConfig(this.api).useTabletControls),
   );
-  /** Sorted by their times in the video. */
+  /** All cards, sorted by their times in the video. */
   private readonly entries: DrawerEntry[] = [];
-  /** The entry whose teaser was shown last, or that opened the drawer. */
+  /** The card that opened the drawer, or whose teaser was shown last. */
   private currentEntry: DrawerEntry | null = null;
   private playerSize = this.api.getPlayerSize();
   private reopensInRange = false;
@@ -177,7 +177,10 @@ export class CardsDrawer extends CustomOverlay {
     if (now < LATE_TEASER_MS && now > entry.card.startMs) this.showTeaser(entry);
   }
 
-  /** On a slow network, the controls may load after the cards. They still get the title, and a teaser that is due. */
+  /**
+   * Sets the title of the cards' button, and shows a teaser that is due: on a slow network, the controls load after the
+   * cards.
+   */
   private onControlsReady(): void {
     this.setButtonTitle();
     for (const entry of this.entries) if (!entry.card.autoOpen) this.showLateTeaser(entry);
@@ -203,7 +206,7 @@ export class CardsDrawer extends CustomOverlay {
     this.updateShoppingClass();
   }
 
-  /** Sets the class that gives the cards' button its form for products. */
+  /** Changes the look of the cards' button if the cards offer products. */
   private updateShoppingClass(): void {
     const { currentEntry, entries } = this;
     const isActive = (currentEntry ? [currentEntry] : entries).some(({ card }) => card.type === 'productListing');
@@ -213,7 +216,8 @@ export class CardsDrawer extends CustomOverlay {
   // Settings
 
   applyDrawerSettings({ data }: Annotation): void {
-    // Delayed, because the drawer may be due already, while its cards follow later in the same document.
+    // Waits until the whole document has been read: the drawer may have to open at once, but its cards can come later
+    // in the document.
     this.registerDisposable(new OneShotTimer(() => this.followSettings(data))).start();
     this.header = toText(data.headerText);
     this.updateValue('header', this.header);
@@ -266,7 +270,7 @@ export class CardsDrawer extends CustomOverlay {
     if (!this.isOpen) return;
     this.isOpen = false;
     this.focusTimer.stop();
-    // Moves the focus to the cards' button. If it vanished with the drawer, the player would get no more keys.
+    // If the focus is in the drawer, moves it to the cards' button. Without a focus, the player would get no more keys.
     if (this.element.contains(document.activeElement)) this.returnTimer.start();
     this.fader.hide();
     this.setRootClass('zvp-iv-drawer-open', false);
@@ -316,7 +320,7 @@ export class CardsDrawer extends CustomOverlay {
     const { api } = this;
     if (api.getPresentingPlayerType() === PlayerTypes.Ad) return getModuleManager(api).slots.ad?.getAdState() === 1;
     const state = api.getPlayerState();
-    // When a replay starts, the state is still that of an ended video.
+    // The start of a replay counts as playing, although the state is still 0 (ended).
     return state === 1 || (state === 0 && api.getCurrentTime() === 0);
   }
 
@@ -327,7 +331,7 @@ export class CardsDrawer extends CustomOverlay {
     reportShown(card.visualElements.teaser, card.visualElements.icon);
   }
 
-  /** `hadTeaser`: whether a teaser was beside the button. */
+  /** Reports a click on the cards' button. `hadTeaser`: whether a teaser was shown beside the button. */
   private onTeaserClicked(hadTeaser: boolean): void {
     const card = this.getCurrentCard();
     const { logger } = this.context;

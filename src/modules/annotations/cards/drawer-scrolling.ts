@@ -5,7 +5,7 @@ import { EasedValueAnimator } from '../../../ui/eased-value-animator';
 import type { UiElement } from '../../../ui/ui-component';
 
 const SCROLL_MS = 600;
-/** Milliseconds after the viewer has scrolled in which the list doesn't scroll by itself. */
+/** After the viewer has scrolled the list, it doesn't scroll by itself for this many milliseconds. */
 const REST_MS = 3000;
 const TABLET_REST_MS = 4000;
 
@@ -42,7 +42,9 @@ export class DrawerScrolling extends Disposable {
     setElementClass(this.panel.element, 'iv-drawer-scrolled', this.list.scrollTop > 0);
   }
 
-  /** A hidden list can't be scrolled, so it is displayed for a moment. */
+  /**
+   * Scrolls the list to this card. A hidden list is displayed for a moment, because it can't be scrolled while hidden.
+   */
   scrollToCard(card: HTMLElement): void {
     const { animator, list, panel } = this;
     if (panel.visible) {

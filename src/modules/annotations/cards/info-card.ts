@@ -26,7 +26,7 @@ export class InfoCard {
   readonly teaserDurationMs = toNumber(this.data.teaser_duration_ms);
 
   readonly action = this.makeAction(this.data.url, this.data.target || 'new', this.data.pause_on_navigation);
-  /** The link for signing in. It is set only if the viewer must do so before he can use the card. */
+  /** The link for signing in. Set only if the viewer must sign in before using the card. */
   readonly signInAction = this.makeAction(this.data.signin_url, 'current');
 
   private readonly trackingParams = toRecord(this.data.tracking_params);
@@ -96,7 +96,7 @@ export class VideoCard extends InfoCard {
 
 /** A card for a film or an episode. */
 export class MovieCard extends InfoCard {
-  /** Empty for a film that is free. Its price isn't shown either. */
+  /** The symbol before the price. Empty if the film is free: the card then doesn't show `priceText` either. */
   readonly badge = this.data.is_paygated ? toText(this.data.badge_symbol) : '';
   readonly priceText = toText(this.data.price_text);
   readonly isOwned = Boolean(this.data.user_has_entitlement);

@@ -42,7 +42,7 @@ export class CreatorEndscreen extends Disposable {
     private readonly data: EndscreenData,
   ) {
     super();
-    // Phones have no room for a shadow between the cards.
+    // Phones get no shadow, because the cards leave no room for it there.
     if (!getPlayerConfig(api).isMobile) this.root.insertIntoPlayerLayer(this.shadow.element, Layer.Overlay);
     this.cards = data.elements.map((element) => this.addCard(element));
     this.logRendererAttached();

@@ -14,7 +14,10 @@ const ENGAGE_TYPE = 17;
 
 const ENTER = 13;
 
-/** Milliseconds that a viewer who leaves the page waits at most for the reports about the click. */
+/**
+ * Before a card's target replaces the page, the reports about the click are sent. This takes at most this many
+ * milliseconds.
+ */
 const REPORT_LIMIT = 1000;
 
 /** Opens the target of a card. */
@@ -46,8 +49,8 @@ function isOnSubscribeButton(target: Element | null, { view }: EndscreenCard): b
 }
 
 function sendElementClickPings(api: PlayerModuleApi, data: EndscreenElementData, track?: () => () => void): void {
-  // Registered before the pings are sent: if they ended first, the card's target would open without waiting for this
-  // report.
+  // Registers this report before the pings are sent. If all pings ended first, the card's target would open without
+  // waiting for the report.
   const onEngageSent = track?.();
   sendEndscreenPings(api, data.clickUrls, track);
   if (data.logsClickGesture) reportClicked(data.visualElement);

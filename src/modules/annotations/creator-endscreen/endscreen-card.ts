@@ -17,7 +17,9 @@ import type { EndscreenElementData } from './endscreen-data';
 const EXPANDED_CLASS = 'zvp-ce-element-hover';
 const FOCUSED_CLASS = 'zvp-ce-force-expand';
 
-/** Milliseconds after which a touched card unfolds. The tap has ended by then, so it doesn't open the card's link. */
+/**
+ * A touched card unfolds after this many milliseconds. The tap has ended by then, so it doesn't open the card's link.
+ */
 const TOUCH_MS = 200;
 
 /** A card of the creator's end screen. Its panel unfolds under the pointer, by touch, and with the focus. */
@@ -107,7 +109,7 @@ export class EndscreenCard extends Disposable {
     passFocusOn(this.element);
   }
 
-  /** Folds the card. No click follows the touch, so that it does nothing else to the video. */
+  /** Folds the card when the viewer touches beside it. Suppresses the click, which would also affect the video. */
   private onTouchBeside(event: TouchEvent): void {
     event.preventDefault();
     event.stopPropagation();

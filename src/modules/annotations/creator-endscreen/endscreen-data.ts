@@ -164,7 +164,7 @@ function readChannelData(renderer: AnnotationData, channelId: string): ChannelDa
   };
 }
 
-/** Returns null if the button could do nothing. */
+/** Returns null if the data lack a text or the sign-in link that the button needs. */
 function readSubscribeButton(renderer: AnnotationData): SubscribeButtonData | null {
   const button = toRecord(toRecord(renderer.hovercardButton).subscribeButtonRenderer);
   const signinUrl = toText(toRecord(toRecord(renderer.signinEndpoint).webNavigationEndpointData).url);

@@ -10,7 +10,8 @@ export function isEndscreenEditorStyle(api: PlayerModuleApi): boolean {
 }
 
 /**
- * Sends pings about what the viewer saw and did, except on the page where creators edit. `track`: see `runAfterAll`.
+ * Sends pings about what the viewer saw and did, except on the page where creators edit end screens. `track` is called
+ * for each ping, and returns a function that is called when the ping has ended.
  */
 export function sendEndscreenPings(api: PlayerModuleApi, urls: readonly string[], track?: () => () => void): void {
   if (isEndscreenEditorStyle(api)) return;

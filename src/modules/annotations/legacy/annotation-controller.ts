@@ -12,18 +12,18 @@ export interface ControllerHost {
   readonly bus: AnnotationBus;
   /** Returns null for annotations that are never visible. */
   createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null;
-  /** Also called if the annotation was already shown or hidden. */
+  /** Called each time the annotation has to show or hide, even if it already did. */
   onShownOrHidden(controller: AnnotationController): void;
 }
 
 /** Shows and hides one annotation: at its times in the video, and by its triggers. */
 export class AnnotationController extends Disposable {
   isVisible = false;
-  /** Whether the viewer has closed the annotation. It then doesn't show again at its time. */
+  /** Whether the viewer has closed the annotation. If so, it doesn't show again at its time. */
   closed = false;
   private view: AnnotationView | null = null;
   private isShowPending = false;
-  /** Shows or hides the annotation after a delay. A newer request replaces a waiting one. */
+  /** Shows or hides the annotation after a delay. A new request replaces the one that is waiting. */
   private readonly pendingTimer = this.registerDisposable(
     new OneShotTimer(() => (this.isShowPending ? this.showAnnotationNow() : this.hideAnnotationNow()), TRIGGER_DELAY),
   );

@@ -92,7 +92,7 @@ export class AnnotationView extends UiElement {
     return this.registerDisposable(icon);
   }
 
-  /** Adds a close button. If the annotation closes by a click anyway, the whole box does that, without a button. */
+  /** Lets the viewer close the annotation by a button. If any click closes it anyway, it gets no button. */
   private addCloseTarget(): UiElement | null {
     const { actions, closeable } = this.annotation;
     if (!closeable) return null;
@@ -109,7 +109,8 @@ export class AnnotationView extends UiElement {
   // The pointer
 
   private listenToPointer(): void {
-    // Comes before a tap's mouse events. If the icons appeared only with those, iPhones would fire no click.
+    // Shows the icons at the start of a tap. If they appeared only with the tap's mouse events, iPhones would fire no
+    // click.
     this.listen('touchstart', () => this.hover.onViewHoverIn());
     this.listen('mouseover', (event: MouseEvent) => {
       if (this.isWithin(event)) return;
@@ -182,14 +183,15 @@ export class AnnotationView extends UiElement {
     };
   }
 
-  /** Called when the layer has its size. */
+  /** Places the annotation and draws it. The layer over the picture must have its size by now. */
   layoutAnnotationView(): void {
     const frame = this.getAnnotationFrame();
     const { video } = this.context;
     const box = placeRegion(this.region, frame);
     const strip = this.placeIcons(box, frame.rect, video);
     this.hover.setPlace(moveRect(box, video), strip && moveRect(moveRect(strip, box), video));
-    // This also runs when the controls show or hide. Text and shape are drawn again only if the place has changed.
+    // This method also runs when the controls show or hide. Text and shape are drawn again only if the place has
+    // changed.
     const place = JSON.stringify([frame, video]);
     if (place === this.drawnFor) return;
     this.drawnFor = place;
@@ -198,7 +200,7 @@ export class AnnotationView extends UiElement {
     this.shape?.draw(frame);
   }
 
-  /** Places the icons. If they are beside the bars, returns the strip that they are in. */
+  /** Places the icons. If they are outside the box, beside the player's bars, returns the strip that contains them. */
   private placeIcons(box: Rect, frame: Rect, video: Rect): Rect | null {
     const { annotation, closeButton, element, linkIcon, region } = this;
     if (!linkIcon && !closeButton) return null;

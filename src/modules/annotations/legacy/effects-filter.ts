@@ -48,7 +48,7 @@ const effects: readonly [name: string, add: Effect][] = [
   ['dropshadow', addShadow],
 ];
 
-/** Returns null if none of the names is known. The filter's size follows the canvas. */
+/** Returns an SVG filter with these effects, as large as the canvas. Returns null if none of the names is known. */
 export function buildEffectsFilter(id: string, names: readonly string[]): UiTemplate | null {
   const steps = new FilterSteps();
   let input = 'SourceGraphic';

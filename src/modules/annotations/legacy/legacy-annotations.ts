@@ -62,10 +62,11 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     for (const controller of this.controllers.values()) controller.layoutAnnotationView();
   }
 
-  // The document
+  // Adding annotations
 
   /**
-   * `isTimed`: whether annotations show at their times in the video. Those of an editing page only react to triggers.
+   * `isTimed`: whether the annotations show at their times in the video. On editor pages, only their triggers show
+   * them.
    */
   addAnnotations(annotations: readonly LegacyAnnotation[], isTimed: boolean): void {
     const added = new Map<string, LegacyAnnotation>();
@@ -91,14 +92,17 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
 
   // Time
 
-  /** The time from the annotation's first region to its last. Returns null if there is none. */
+  /**
+   * Returns the action that shows the annotation from the time of its first region to the time of its last. Returns
+   * null if these times are missing or invalid.
+   */
   private describeTime(annotation: LegacyAnnotation): CueAction | null {
     const times = getRegions(annotation).map(({ t }) => t * 1000);
     const [start, end] = [times[0], times[times.length - 1]];
     if (times.length < 2 || (start <= 0 && end <= 0) || end < start) return null;
     const { id, text, type } = annotation;
     const marker = type === MARKER && { style: 'zvp-chapter-marker', tooltip: text, visible: true };
-    // Playback enters a range at 0 before the viewer sees anything. So the range starts a millisecond later.
+    // The range starts a millisecond late, because playback enters a range at 0 before the viewer sees anything.
     const shift = start === 0 ? 1 : 0;
     return {
       id,
@@ -139,7 +143,8 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     if (!link) return;
     const { logger } = this.context;
     const act = () => this.runAnnotationActions(annotation, 'click');
-    // Browsers allow a new window only during the click. If the page itself changes, the reports are sent first.
+    // Acts at once if the page stays: browsers allow a new window only during the click. If a link replaces the page,
+    // the reports are sent first.
     const staysOnPage = link.target === 'new' || isInPlayerLink(this.api, link);
     if (staysOnPage) act();
     logger.logAnnotationClicked(annotation.logData, staysOnPage ? undefined : act);

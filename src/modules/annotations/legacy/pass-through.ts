@@ -1,4 +1,4 @@
-/** Sends a pointer event to the annotation below this one, which doesn't react itself. */
+/** Passes a pointer event on to the annotation below this one. Used if this annotation doesn't react to the pointer. */
 export function passToAnnotationBelow({ style }: HTMLElement, event: MouseEvent): void {
   const { display } = style;
   style.display = 'none';

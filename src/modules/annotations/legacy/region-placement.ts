@@ -4,10 +4,10 @@ import type { AnchoredRegion, AnnotationRegion } from '../annotation';
 /** The picture size that the percents of regions refer to. */
 export const REFERENCE = { width: 640, height: 360 };
 
-/** The area in which regions are placed, in pixels of the picture. */
+/** The area in which annotations are placed, in pixels of the picture. */
 export interface RegionFrame {
   readonly rect: Rect;
-  /** The region from whose corner places are measured. If it is null, they are measured from that of `rect`. */
+  /** Places are measured from the corner of this region. If it is null, they are measured from the corner of `rect`. */
   readonly anchor: AnnotationRegion | null;
 }
 

@@ -27,7 +27,10 @@ interface Pointer {
   readonly tip: Point;
 }
 
-/** Returns the path of such a box with a pointer on one side. Without `pointer`, there is only the box. */
+/**
+ * Returns the path of a box with rounded corners and a pointer on one side. If `pointer` is null, there is only the
+ * box.
+ */
 export function makeBubblePath(rect: Rect, radius: number, inset: number, pointer: Pointer | null): string {
   const left = rect.left + inset;
   const top = rect.top + inset;
@@ -58,7 +61,7 @@ export function makeBubblePath(rect: Rect, radius: number, inset: number, pointe
   ].join(' ');
 }
 
-/** Returns the side from which the point is farthest away, or null if the point is inside the box. */
+/** Returns the side of the box that faces the point, or null if the point is inside the box. */
 export function sideFacingPoint({ left, top, width, height }: Rect, { x, y }: Point): Side | null {
   const distances: [Side, number][] = [
     ['top', top - y],
@@ -70,7 +73,7 @@ export function sideFacingPoint({ left, top, width, height }: Rect, { x, y }: Po
   return distance < 0 ? null : side;
 }
 
-/** Finds the place on a side for a pointer of this width. */
+/** Returns the part of a side from which a pointer of this width starts. */
 export type PlacePointer = (body: Rect, radius: number, tip: Point, side: Side, width: number) => PointerBase;
 
 function measureSide(body: Rect, radius: number, tip: Point, side: Side, width: number) {

@@ -2,7 +2,7 @@ import { Disposable } from '../../../base/events/disposable';
 import type { AnnotationTrigger, TriggerCondition } from '../annotation';
 import type { AnnotationBus, ConditionTopic } from './annotation-bus';
 
-/** If `id` is missing, the topic is about the player's state. */
+/** Returns the topic that reports a state of the annotation `id`. Without `id`, it reports a state of the player. */
 export function getConditionTopic(state: string, id?: string): ConditionTopic {
   return id ? `ivTriggerCondition:${state}:${id}` : `ivTriggerCondition:${state}`;
 }

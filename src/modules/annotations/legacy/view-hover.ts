@@ -5,7 +5,7 @@ import { OneShotTimer } from '../../../base/timing/timers';
 import type { Rect } from '../../../player/app/application-context';
 import type { PlayerRootElement } from '../../../player/view/root-element';
 
-/** Milliseconds that the icons stay when the pointer has left the box, so that it can reach them beside the bars. */
+/** Milliseconds that the icons stay after the pointer has left the box, so that it can reach icons outside the box. */
 const ICON_MS = 500;
 const CHECK_INTERVAL = 100;
 
@@ -14,12 +14,15 @@ export interface HoverTarget {
   setIconsShown(shown: boolean): void;
 }
 
-/** Detects whether the pointer is over an annotation, even where bars or other annotations cover it. */
+/** Detects whether the pointer is over an annotation, even where the player's bars or other annotations cover it. */
 export class ViewHover extends Disposable {
   private isHovered = false;
   /** The annotation's place in the player. */
   private box: Rect | null = null;
-  /** The place of the icons, if bars would cover them in the box. */
+  /**
+   * The area outside the box that has the icons while the player's bars cover the box. Null if the icons are in the
+   * box.
+   */
   private strip: Rect | null = null;
   private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
   private moveRecord: DomListenerRecord | null = null;
@@ -54,7 +57,10 @@ export class ViewHover extends Disposable {
     this.target.onHoverChange(true);
   }
 
-  /** Called when the browser reports that the pointer has left. It may only be over something in front of the box. */
+  /**
+   * Handles "mouseout", which also fires if the pointer only moves to something in front of the box. The pointer then
+   * still counts as over the annotation.
+   */
   onMouseOut(event: MouseEvent): void {
     if (this.isPointInside(event)) this.watchPointer();
     else this.onViewHoverOut();
@@ -73,7 +79,7 @@ export class ViewHover extends Disposable {
     this.target.onHoverChange(false);
   }
 
-  /** Called when the annotation is hidden. */
+  /** Forgets the pointer. Called when the annotation is hidden. */
   reset(): void {
     this.strip = null;
     this.stopWatching();

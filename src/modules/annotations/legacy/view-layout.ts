@@ -1,6 +1,6 @@
 import type { Rect } from '../../../player/app/application-context';
 
-/** Distance between the icons and the bars. */
+/** Pixels between the icons and the player's bars. */
 const BAR_MARGIN = 20;
 const CLOSE_SIZE = 16;
 /** Pixels by which a close button extends beyond its box. */
@@ -14,7 +14,10 @@ const CLOSE_STRIP = 18;
 export interface IconPlaces {
   readonly link: Rect;
   readonly close: Rect;
-  /** If bars cover the box, the icons are in this strip, which extends out of the box. Relative to the box. */
+  /**
+   * If the player's bars cover the box, the icons are in this strip, which extends out of the box. Its place is
+   * relative to the box.
+   */
   readonly strip: Rect | null;
   readonly side: 'up' | 'down' | '';
 }
@@ -24,7 +27,10 @@ interface Icons {
   readonly hasClose: boolean;
 }
 
-/** Places the icons if bars cover the whole box, and returns null if they don't. `free`: the area between the bars. */
+/**
+ * Places the icons if the player's bars cover the whole box. Returns null if they don't. `free`: the area between the
+ * bars.
+ */
 export function placeIconsBesideBars(box: Rect, free: Rect, { hasLink, hasClose }: Icons): IconPlaces | null {
   const top = free.top + BAR_MARGIN;
   const above = top - (box.top + box.height);

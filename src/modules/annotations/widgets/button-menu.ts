@@ -26,7 +26,7 @@ import {
   whileRendered,
 } from './placement';
 
-/** Other scripts of the page use these properties of the elements. */
+/** Other scripts of the page use these properties, so their names are fixed. */
 interface MenuButton extends HTMLElement {
   widgetMenu?: HTMLElement;
   iframeMask?: HTMLIFrameElement;
@@ -174,7 +174,8 @@ export class ButtonMenu {
   }
 
   /**
-   * Waits until the event that closed the menu has reached all listeners, as they expect the menu in its current place.
+   * Moves the closed menu back to its original place, but only after all listeners have got the event that closed it:
+   * they expect the menu where it is now.
    */
   private putBackSoon(button: MenuButton, menu: MenuElement): void {
     this.putBack?.();

@@ -6,7 +6,7 @@ import { elementUid, findInside, hideElements, setElementContent, showElements }
 import { createMask, fitMask } from './placement';
 import { WidgetBehavior } from './widget-behavior';
 
-/** Other scripts of the page use these properties of the elements. */
+/** Other scripts of the page use these properties, so their names are fixed. */
 export interface CardRoot extends HTMLElement {
   cardContentNode?: HTMLElement;
   isCardHidable?: boolean;
@@ -25,7 +25,7 @@ export abstract class CardWidget extends WidgetBehavior {
   /** The target of the card that was shown last, while that card is open. */
   private currentTarget: HTMLElement | null = null;
 
-  /** Returns the element itself if it has no root. */
+  /** Returns the element's root, or the element itself if it has none. */
   override getRoot(element: Element): CardRoot {
     return super.getRoot(element) ?? (element as CardRoot);
   }
@@ -43,7 +43,10 @@ export abstract class CardWidget extends WidgetBehavior {
     this.closeCurrentCard();
   }
 
-  /** If the element has no such attribute, the value may come from a record of the page, named by `card-config`. */
+  /**
+   * Reads a data attribute. If it is missing, looks for the value in a global record of the page, named by
+   * `card-config`.
+   */
   override getData(element: Element | null, name: string): string | undefined {
     const own = super.getData(element, name);
     const config = own === undefined ? super.getData(element, 'card-config') : undefined;

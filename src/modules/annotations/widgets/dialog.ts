@@ -87,7 +87,7 @@ export class Dialog {
     publishGlobalTopic('zv-ui-dialog-show-complete', this);
   }
 
-  /** Hides the page's players: the page's style sheet has rules for these classes. */
+  /** Hides the page's players, except those in the dialog. The page's style sheet has rules for these classes. */
   hidePlayers(): void {
     if (this.keepPlayers) return;
     document.body.classList.add('hide-players');
@@ -117,7 +117,7 @@ export class Dialog {
     if (title) title.textContent = text;
   }
 
-  /** Calls back each time the dialog has closed. */
+  /** Calls `callback` each time the dialog has closed. */
   onPostAll(callback: () => void): void {
     this.dialogEvents?.subscribe('post-all', callback);
   }
@@ -152,7 +152,7 @@ export class Dialog {
     showElements(background);
   }
 
-  /** Loads the frames in the dialog. Hides those of the page, which would cover it. */
+  /** Loads the frames in the dialog. Hides the page's other frames, which would cover the dialog. */
   private prepareFrames(): void {
     for (const frame of Array.from(document.querySelectorAll('iframe'))) {
       if (!isInside(frame, this.dialogElement)) {
@@ -167,7 +167,7 @@ export class Dialog {
   }
 
   private restorePage(): void {
-    // The background is hidden even if this dialog has none: another dialog, closed before, may have shown it.
+    // Hides the background even if this dialog has none: another dialog, closed before, may have shown it.
     hideElements(BACKGROUND_ID);
     if (!this.keepBodyClass) document.body.classList.remove('zv-dialog-active');
     document.body.classList.remove('hide-players');
@@ -199,7 +199,7 @@ export class Dialog {
     if ((target as Element).getAttribute('class') === 'zv-dialog-base') this.dismiss('cancel');
   }
 
-  /** The focus trap comes after the dialog's last control. It sends the focus back to the dialog's start. */
+  /** Runs when the focus leaves the dialog's last control. Sends the focus back to the dialog's start. */
   private onTrapFocus(event: DomEvent): void {
     event.stopPropagation();
     setGuardedTimeout(() => this.foreground?.focus());

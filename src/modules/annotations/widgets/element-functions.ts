@@ -5,7 +5,7 @@ import { TrustedMarkup } from '../../../base/net/response-bodies';
 type ElementOrId = Element | string | null | undefined;
 type ElementList = ElementOrId | readonly ElementList[];
 
-/** Identifies the element. Other scripts of the page may read the number, too. */
+/** Identifies the element. Other scripts of the page can read this number. */
 interface NumberedElement extends Element {
   __zv_uid_key?: number;
 }

@@ -2,18 +2,25 @@ import { DomEvent, getEventTarget } from '../../../base/dom/normalized-event';
 import { wrapWithErrorLogging } from '../../../base/logging/error-log';
 import { findAtOrAbove, isInside } from './element-functions';
 
-/** Gets the element with the class. `type` may be "mouseenter" although `event` is the "mouseover" that caused it. */
+/**
+ * Handles an event of an element with the class. `type` may be "mouseenter" although `event` is the "mouseover" that
+ * caused it.
+ */
 export type WidgetHandler = (element: HTMLElement, type: string, event: DomEvent) => void;
 
 const CAPTURED = ['blur', 'change', 'focus'];
 const BUBBLING = ['click', 'mouseover', 'mouseout', 'mousedown', 'keydown', 'keyup', 'keypress', 'cut', 'paste'];
 const TOUCH = ['touchstart', 'touchend', 'touchcancel'];
 
-/** Events that are derived from others. Browsers fire them only on the elements themselves, not on the document. */
+/**
+ * Browsers fire "mouseenter" and "mouseleave" only on the elements themselves, not on the document. So these events are
+ * derived from others.
+ */
 const EMULATED: Partial<Record<string, string>> = { mouseover: 'mouseenter', mouseout: 'mouseleave' };
 
 /**
- * How many levels above the target a class is searched. The limits are for events that fire with every mouse movement.
+ * How many levels above the event's target a class is searched. Only events that fire with every mouse movement have
+ * such a limit.
  */
 const EMULATED_LEVELS = 9;
 const MOVE_LEVELS = 3;

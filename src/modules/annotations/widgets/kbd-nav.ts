@@ -7,7 +7,10 @@ import { canTakeFocus, findAtOrAbove, findFocusable, isElementVisible } from './
 import { KEYS } from './menu-keys';
 import { WidgetBehavior } from './widget-behavior';
 
-/** Moves the focus into panels that open elsewhere in the page, through their lists, and back to where it was. */
+/**
+ * Makes panels that open elsewhere in the page usable by keyboard: moves the focus into a panel, through its lists, and
+ * back.
+ */
 export class KbdNavWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(KbdNavWidget);
   private blurKey = '';
@@ -55,7 +58,10 @@ export class KbdNavWidget extends WidgetBehavior {
     this.focusInto(element);
   }
 
-  /** Moves the focus back to where it was before it entered the container, or the nearest container around that. */
+  /**
+   * Moves the focus out of the container, back to the element from which it came. If the container doesn't know that
+   * element, the nearest one around it is asked.
+   */
   private moveOut(container: HTMLElement): void {
     let current: HTMLElement | null = container;
     while (current && !this.getData(current, 'kbd-nav-move-out')) {
@@ -87,7 +93,10 @@ export class KbdNavWidget extends WidgetBehavior {
     return container.classList.contains(this.getClassName('list'));
   }
 
-  /** If the list itself has the focus, it moves to the first or the last item. */
+  /**
+   * Moves the focus to the next or the previous item. If the list itself has the focus, moves it to the first or the
+   * last.
+   */
   private moveBy(current: Element, list: HTMLElement, step: 1 | -1): void {
     const items = listItems(list);
     const index = items.indexOf(current as HTMLElement);

@@ -102,7 +102,7 @@ export class MenuWidget extends WidgetBehavior {
       this.show(menu, isHover);
       return;
     }
-    // The same event reaches the listener of the open tree next, and closes it. Only then does this menu open.
+    // The listener of the open tree gets the same event next, and closes that tree. Only then does this menu open.
     this.openWaiting = () => {
       if (!isHover || this.getTrigger(menu)?.matches(':hover')) this.show(menu, isHover);
     };
@@ -184,7 +184,7 @@ export class MenuWidget extends WidgetBehavior {
     if (this.hasFlag(menu, 'hover')) {
       keys.push(listenDomEvent(document, 'mousemove', ({ target }) => this.onHoverMove(menu, trigger, target)));
     }
-    // One listener is enough: a click is either inside the outermost menu, or closes the whole tree.
+    // Only the outermost menu needs this listener, because a click outside it closes the whole tree.
     if (menu === this.rootMenu) keys.push(listenDomEvent(document, 'click', this.onMenuOutsideClick.bind(this, menu)));
     this.listenerKeys.set(menu, keys);
   }

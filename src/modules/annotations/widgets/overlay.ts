@@ -5,7 +5,7 @@ import { Dialog } from './dialog';
 import { findAtOrAbove, findInside, isDisabled, isElementVisible, listInside } from './element-functions';
 import { WidgetBehavior } from './widget-behavior';
 
-/** Other scripts of the page use these properties of the elements. */
+/** Other scripts of the page use these properties, so their names are fixed. */
 interface OverlayRoot extends HTMLElement {
   overlayContentNode?: DialogElement;
 }
@@ -105,8 +105,8 @@ export class OverlayWidget extends WidgetBehavior {
   }
 
   /**
-   * Starts to listen for events that close dialogs. Called without `register`, too, because other widgets open their
-   * dialogs through this one.
+   * Starts to listen for events that close dialogs. Also runs if the page hasn't called `register`, because other
+   * widgets open their dialogs through this one.
    */
   private listenForHide(): void {
     this.hideTopicKey ||= subscribeGlobalTopic('zv-uix-overlay-hide', () => this.closeOverlay());

@@ -21,7 +21,9 @@ const MOVE_X = 1;
 const MOVE_Y = 4;
 const MOVE_X_FROM_INSIDE = 64;
 const MOVE_Y_FROM_INSIDE = 128;
-/** Moves the element into view, unless the point where it belongs is out of view itself. */
+/**
+ * If the element would be partly out of view, moves it into view. Doesn't move it if its anchor is out of view itself.
+ */
 export const KEEP_IN_VIEW = MOVE_X | MOVE_Y | MOVE_X_FROM_INSIDE | MOVE_Y_FROM_INSIDE;
 /** If the element doesn't fit, it isn't moved, and the bits of `FAILED_X` and `FAILED_Y` are returned. */
 export const REPORT_OVERFLOW = 10;

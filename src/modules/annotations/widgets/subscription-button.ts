@@ -22,10 +22,11 @@ import {
 import { WidgetBehavior } from './widget-behavior';
 
 /**
- * Milliseconds until a subscribed button may offer to unsubscribe. At first the pointer is still there from the click.
+ * After a click on "Subscribe", the pointer is still on the button. So the button offers to unsubscribe only after this
+ * many milliseconds.
  */
 const HOVER_DELAY = 1000;
-/** With the setting "ten_minutes", unsubscribing needs a confirmation for this long after subscribing. */
+/** With the setting "ten_minutes", unsubscribing must be confirmed for this many seconds after subscribing. */
 const CONFIRM_SECONDS = 600;
 
 /** Passes clicks on subscribe buttons to the page's subscription service. All buttons of a channel show the result. */

@@ -135,7 +135,7 @@ export class TooltipWidget extends WidgetBehavior {
     setGuardedTimeout(() => tip.classList.add(this.getClassName('tip-visible')));
   }
 
-  /** Adds the target's name for screen readers: its own text and the tip's, in the direction of the page. */
+  /** Adds a label for screen readers: the target's own text and the tip's, in the page's reading direction. */
   private makeLabel(target: HTMLElement, text: string): HTMLElement {
     const label = this.makeBox('arialabel');
     label.id = this.getTipId(target, 'arialabel');
@@ -167,7 +167,7 @@ export class TooltipWidget extends WidgetBehavior {
     return point.y >= height && point.y + height <= clientHeight;
   }
 
-  /** Returns a mask only on Windows, the only system where other content shows through a tip. */
+  /** Returns a frame to put under the tip, so that other content doesn't show through. Only Windows needs that. */
   private getMask(target: HTMLElement): HTMLIFrameElement | undefined {
     if (!target.classList.contains(this.getClassName('masked')) || !/^Win/.test(navigator.platform)) return undefined;
     this.sharedMask ??= createMask(this.getClassName('tip-mask'));

@@ -35,7 +35,7 @@ export abstract class WidgetBehavior {
   /** Activates the behaviour. */
   abstract register(): void;
 
-  /** Subclasses also close what they have opened. */
+  /** Stops handling events. Subclasses also close what they have opened. */
   unregister(): void {
     for (const { type, className, bound } of this.boundHandlers) removeWidgetHandler(type, className, bound);
     unsubscribeGlobalKeys(this.topicKeys);
@@ -45,7 +45,7 @@ export abstract class WidgetBehavior {
     this.typedTopicKeys = [];
   }
 
-  /** Pages call this and `dispose` through topics. */
+  /** Pages call `init` and `dispose` by publishing global topics. */
   init(): void {}
 
   dispose(): void {}

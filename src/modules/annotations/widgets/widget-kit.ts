@@ -11,7 +11,7 @@ import { SubscriptionButtonWidget } from './subscription-button';
 import { TooltipWidget } from './tooltip';
 import type { WidgetBehavior } from './widget-behavior';
 
-/** Pages activate the ones that they need: `zv.uix.ButtonWidget.getInstance().register()`. */
+/** Pages activate the widgets that they need, as in `zv.uix.ButtonWidget.getInstance().register()`. */
 const offered = {
   ButtonWidget,
   ClickcardWidget,

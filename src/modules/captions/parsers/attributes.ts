@@ -38,7 +38,7 @@ export function readColor(text: string | null): string | undefined {
   return isColorText(text) ? text : undefined;
 }
 
-/** Reads a number of rows or columns. The limit keeps the page from measuring endless lines. */
+/** Reads a number of rows or columns. Limits it to 100, so that the page never measures endless lines. */
 export function readCount(text: string): number | undefined {
   const count = readInteger(text);
   return count === undefined ? undefined : Math.min(Math.max(count, 0), 100);

@@ -10,7 +10,7 @@ export enum Cea608Style {
   Text,
 }
 
-/** Shared by all channels of a decoder. */
+/** The output of a decoder. All its channels add their texts here. */
 export interface Cea608Output {
   /** Time of the bytes that are being decoded, in microseconds. */
   time: number;
@@ -26,7 +26,7 @@ export class Cea608Channel {
   private hidden = new Cea608Memory();
   private readonly text = new Cea608Memory();
 
-  /** `service`: the bit of the channel's captions. The next higher bit is that of its text service. */
+  /** `service`: the bit that stands for the channel's captions. The next higher bit stands for its text service. */
   constructor(
     private readonly service: number,
     private readonly output: Cea608Output,

@@ -2,7 +2,7 @@ import { Cea608Channel, type Cea608Output } from './cea608-channel';
 import { getBasicCharacter, getExtendedCharacter, getSpecialCharacter } from './cea608-characters';
 import type { Cea608Run } from './cea608-memory';
 
-/** Two bytes of line 21, parity bits included. */
+/** Two bytes of captions from line 21 of a TV picture, parity bits included. */
 interface Cea608Pair {
   /** In microseconds. */
   time: number;
@@ -13,19 +13,19 @@ interface Cea608Pair {
   order: number;
 }
 
-/** The services that can be selected, as bits: the first captions of each field. */
+/** The caption services that can be selected, as bits: the first service in each field of the TV picture. */
 export enum Cea608Service {
   CC1 = 1,
   CC3 = 16,
 }
 
-/** After this many pairs without data, the screens are cleared. */
+/** After this many pairs of bytes without data, the screens are cleared. */
 const MAX_FILLERS = 45;
 const DAMAGED = 0x7f;
 
 /**
- * Screen rows of the address codes. The index is made of the first byte's three low bits, then bit 5 of the second
- * byte.
+ * The screen row for each row code in a command. The code is made of the first byte's three low bits, then bit 5 of the
+ * second byte.
  */
 const ADDRESS_ROWS = [11, 11, 1, 2, 3, 4, 12, 13, 14, 15, 5, 6, 7, 8, 9, 10];
 
@@ -47,7 +47,7 @@ const COMMANDS: Partial<Record<number, (channel: Cea608Channel) => void>> = {
   47: (channel) => channel.endCaption(),
 };
 
-/** Turns the bytes of line 21 into the texts of the selected service. */
+/** Turns the bytes of line 21 (the captions of TV broadcasts) into the texts of the selected service. */
 export class Cea608Decoder {
   private readonly output: Cea608Output = { time: 0, runs: [] };
   private readonly fields = [
@@ -136,7 +136,7 @@ export class Cea608Decoder {
 
 /** The last command of a field. Each command is sent twice, and the second one is ignored unless the first was lost. */
 class Cea608ControlRecord {
-  /** For how many pairs the command is still remembered, including the current one. */
+  /** For how many pairs of bytes the command is still remembered, including the current pair. */
   private age = 0;
   private first = 0;
   private second = 0;
@@ -145,7 +145,7 @@ class Cea608ControlRecord {
     this.age = 0;
   }
 
-  /** Called at the start of every pair. */
+  /** Called at the start of every pair of bytes. Forgets the command after the pair that could repeat it. */
   update(): void {
     this.age = this.age === 2 ? 1 : 0;
   }
@@ -160,7 +160,9 @@ class Cea608ControlRecord {
     return this.first === first && this.isRepeatedBy(second);
   }
 
-  /** Compares only the second byte, as the first one may be damaged. */
+  /**
+   * Whether a command with this second byte repeats the last one. The first byte may be damaged, so it isn't compared.
+   */
   isRepeatedBy(second: number): boolean {
     return this.age > 0 && this.second === second;
   }
@@ -172,7 +174,7 @@ class Cea608Field {
   /** The channel that the last command was for. */
   channel: Cea608Channel;
 
-  /** `service`: the bit of the captions in the field's first channel. */
+  /** `service`: the bit that stands for the captions in the field's first channel. */
   constructor(service: number, output: Cea608Output) {
     this.channels = [new Cea608Channel(service, output), new Cea608Channel(4 * service, output)];
     this.channel = this.channels[0];

@@ -24,7 +24,7 @@ export class Cea608Memory {
   /** The cursor's row and column, counted from 1. */
   row = 1;
   column = 1;
-  /** Number of rows that roll up. The cursor's row is the last of them. 0 if none do. */
+  /** How many rows scroll up when a new line starts. The cursor's row is the last of them. 0 if no rows scroll. */
   depth = 0;
   private rows = makeRows(ROWS);
 
@@ -43,7 +43,7 @@ export class Cea608Memory {
     this.column = 1;
   }
 
-  /** In the last column, each character replaces the one before. */
+  /** Writes a character at the cursor. In the last column, each character replaces the one before. */
   write(character: string, timestamp: number): void {
     this.cells[this.column - 1] = { character, timestamp };
     this.moveRight(1);
@@ -66,7 +66,7 @@ export class Cea608Memory {
     this.cells.splice(this.column - 1);
   }
 
-  /** Moves the cursor to another row, together with all rows that roll up. */
+  /** Moves the cursor to another row, together with all rows that scroll. */
   moveWindowTo(row: number): void {
     const { depth } = this;
     const target = Math.max(row, depth);
@@ -83,7 +83,7 @@ export class Cea608Memory {
     this.column = 1;
   }
 
-  /** Sets how many rows roll up, and clears the rows above them. */
+  /** Sets how many rows scroll up, and clears the rows above them. */
   setDepth(depth: number): void {
     if (depth > this.row) return;
     this.depth = depth;

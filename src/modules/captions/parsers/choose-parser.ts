@@ -12,9 +12,9 @@ import { isRawCaptionData, RawCaptionParser } from './raw-captions';
 import { readXml } from './text-element';
 import { WebVttParser } from './webvtt';
 
-/** Matches tags whose language or script runs from right to left. */
+/** Matches language tags whose language or script is written from right to left. */
 const RIGHT_TO_LEFT = /(?:^(?:ar|ckb|dv|he|iw|fa|nqo|ps|sd|ug|ur|yi)|[-_](?:arab|hebr|thaa|nkoo|tfng))(?![^-_])/i;
-/** Matches tags that name a script from left to right. */
+/** Matches language tags that name a script from left to right, such as "ur-Latn". */
 const OTHER_SCRIPT = /[-_](?:latn|cyrl)(?![^-_])/i;
 
 /**
@@ -37,8 +37,8 @@ export function parseCaptionContent(
     return holder.parser.parse(content, startOffset);
   } catch (error) {
     logError(error);
-    // The next content chooses a parser again. A line-21 parser is always replaced: after an error, its decoder would
-    // show old text at wrong times.
+    // If the track's first content fails, the next content chooses a parser again. A line-21 parser is always replaced:
+    // after an error, its decoder would show old text at wrong times.
     if (!parser || parser instanceof RawCaptionParser) holder.parser = null;
     return [];
   }
@@ -48,7 +48,10 @@ function readText(text: string): CaptionContent | undefined {
   return text.startsWith('WEBVTT') ? text : readXml(text);
 }
 
-/** A segment has text or line-21 data in an MP4 box. Line-21 data may also come without one. */
+/**
+ * Returns the text or the line-21 data of a segment. Text is always in an MP4 box, but line-21 data may come without
+ * one.
+ */
 function readBytes(bytes: Uint8Array): CaptionContent | undefined {
   const view = toDataView(bytes);
   const box = findMp4Box(view, Mp4BoxType.mdat);

@@ -10,7 +10,9 @@ export class Format1Parser extends CaptionParser {
     super();
   }
 
-  /** After an interruption, the player has no window cue any more. The next content creates a new one. */
+  /**
+   * After an interruption such as a seek, the player has no window cue any more. The next content creates a new one.
+   */
   override reset(): void {
     this.windowId = '';
   }

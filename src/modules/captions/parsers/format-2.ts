@@ -49,9 +49,7 @@ export class Format2Parser extends CaptionParser {
     super();
   }
 
-  /**
-   * After an interruption, the player has no window cues any more. The next content adds them again, for later texts.
-   */
+  /** After an interruption such as a seek, the player has no window cues any more. The next content adds them again. */
   override reset(): void {
     this.hasHandedOutWindows = false;
   }

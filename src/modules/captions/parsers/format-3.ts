@@ -46,10 +46,15 @@ const positionFields: FieldTable<CaptionWindowParams> = [
 
 /** Milliseconds that a paragraph without a duration is shown. */
 const DEFAULT_DURATION = 5000;
-/** Live segments are read at most this many milliseconds before they play. What ended even earlier can be forgotten. */
+/**
+ * Live segments are read at most this many milliseconds before they play. Texts that ended even earlier can be
+ * forgotten.
+ */
 const MAX_READAHEAD = 60_000;
 
-/** Reads paragraphs of timed words, with the pens, window styles and positions that the head of a file declares. */
+/**
+ * Reads paragraphs of timed words. The head of a file declares their text styles ("pens"), window styles and positions.
+ */
 export class Format3Parser extends CaptionParser {
   private readonly pens = new Map<string, CaptionPenStyle>();
   private readonly styles = new Map<string, CaptionWindowParams>();
@@ -65,7 +70,7 @@ export class Format3Parser extends CaptionParser {
     super();
   }
 
-  /** Keeps pens, styles and positions, because later segments may use them. */
+  /** Forgets windows and texts, but keeps all styles and positions, because later segments may use them. */
   override reset(): void {
     this.windows.clear();
     this.currentWindow = null;
@@ -86,7 +91,7 @@ export class Format3Parser extends CaptionParser {
     return cues;
   }
 
-  /** Drops windows and texts that ended before `time`, as a live stream may go on for hours. */
+  /** Drops windows and texts that ended before `time`. In a live stream, they would pile up for hours. */
   private forgetBefore(time: number): void {
     this.windows.forEach((window, id) => {
       if (window.end < time) this.windows.delete(id);
@@ -126,7 +131,8 @@ export class Format3Parser extends CaptionParser {
   private openWindow(element: Element, start: number, id: string, params: CaptionWindowParams): CaptionWindowCue {
     const duration = readDecimal(element.getAttribute('d')) || ENDLESS;
     const last = this.currentWindow;
-    // No more text follows in a window that a paragraph opened for itself, so the window ends with its last text.
+    // If a paragraph has opened this window for itself, no more text follows in it. So the window ends with its last
+    // text.
     if (last && last.end >= ENDLESS && !this.windows.has(last.id)) {
       last.end = Math.max(...last.segments.map(({ end }) => end));
     }
@@ -136,7 +142,8 @@ export class Format3Parser extends CaptionParser {
 
   private openParagraphWindow(element: Element, start: number): CaptionWindowCue {
     const params = { ...this.readPosition(element), ...this.readStyle(element) };
-    // All windows in the default place share their parameters: if the viewer drags one, the next ones follow.
+    // All windows in the default place share their parameters: if the viewer drags one, later ones open in its new
+    // place.
     return haveSameFields(params, this.defaultParams)
       ? this.openWindow(element, start, this.defaultWindowId, this.defaultParams)
       : this.openWindow(element, start, makeWindowId(), params);
@@ -193,7 +200,9 @@ function readTime(element: Element): number {
   return readDecimal(element.getAttribute('t')) ?? 0;
 }
 
-/** Returns the declaration whose id is in this attribute of the element, or null. */
+/**
+ * Returns what this attribute of the element refers to by an id, such as a pen. Returns null if nothing has this id.
+ */
 function lookUp<T>(declared: ReadonlyMap<string, T>, element: Element, attribute: string): T | null {
   const id = element.getAttribute(attribute);
   return (id !== null && declared.get(id)) || null;

@@ -4,7 +4,7 @@ import { type CaptionContent, CaptionParser } from './caption-parser';
 import { Cea608Decoder, Cea608Service } from './cea608-decoder';
 import type { Cea608Run } from './cea608-memory';
 
-/** "RCC" and the number 1. */
+/** The first four bytes of the data: "RCC" and the number 1. */
 const MAGIC = 0x52434301;
 const HEADER_SIZE = 8;
 const PRIORITY = 5;

@@ -24,7 +24,7 @@ function splitMarkup(text: string): StyledText[] {
   return texts;
 }
 
-/** Returns the root element, or undefined if the text isn't well-formed XML. Browsers then return an error document. */
+/** Returns the root element, or undefined if the text isn't well-formed XML: browsers then return an error document. */
 export function readXml(text: string): Element | undefined {
   const document = parseXmlDocument(text);
   return document.getElementsByTagName('parsererror').length ? undefined : document.documentElement;

@@ -43,7 +43,7 @@ const LINE_ROWS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
 ]);
 const ALIGNMENTS = [TextAlign.Left, TextAlign.Center, TextAlign.Right];
 
-/** Gives each cue a window of its own. The words in it may appear one by one. */
+/** Reads WebVTT files. Each cue gets a window of its own, in which the words may appear one by one. */
 export class WebVttParser extends CaptionParser {
   constructor(private readonly windowParams: CaptionWindowParams) {
     super();
@@ -120,7 +120,7 @@ function decodeReferences(pieces: readonly Words[]): Words[] {
   return pieces.map((piece, i) => ({ ...piece, words: children[i]?.textContent ?? piece.words }));
 }
 
-/** Returns milliseconds. */
+/** Returns the time in milliseconds. */
 function readStamp(stamp: string): number {
   return Math.round(1000 * stamp.split(':').reduce((time, field) => 60 * time + Number(field), 0));
 }
@@ -131,7 +131,7 @@ function readSettings(text: string): CaptionWindowParams {
   const textColumn = TEXT_COLUMNS.get(get('align')) ?? 1;
   const [, vertical, unit, lineAlign] = PLACE.exec(get('line')) ?? [];
   const [, horizontal, , positionAlign] = PLACE.exec(get('position')) ?? [];
-  // A line number (without "%") gives no place: the text stands at the bottom.
+  // If "line" is a line number instead of a percentage, it is ignored: the text stands at the bottom.
   const row = unit ? (LINE_ROWS.get(lineAlign) ?? 0) : 2;
   const column = POSITION_COLUMNS.get(positionAlign) ?? textColumn;
   return {

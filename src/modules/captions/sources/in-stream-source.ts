@@ -8,7 +8,7 @@ import { getPlayerConfig, getTimeLines } from '../../../player/modules/player-fa
 import { LiveCaptionFetcher } from './live-caption-fetcher';
 import { type CaptionCallback, CaptionTrackSource } from './track-source';
 
-/** Id of the stream with the captions of television. */
+/** Id of the stream that carries the captions of a TV broadcast. */
 export const RAW_STREAM = 'rawcc';
 const FMT3_ITAG = '386';
 

@@ -33,13 +33,13 @@ const requestOptions: RequestOptions = {
   format: 'RAW',
   withCredentials: true,
   responseType: 'arraybuffer',
-  // If there were no limit, a segment that never arrives would hold up the next ones.
+  // In milliseconds. Without a limit, a segment that never arrives would hold up the next ones.
   timeout: 10_000,
 };
 
 export interface LiveCaptionCallbacks {
   deliver(body: Uint8Array, fragment: FragmentInfo): void;
-  /** Called when the next segments don't continue the last ones, as after a seek. */
+  /** Called if the next segments don't continue the last ones, as after a seek. */
   onReset(): void;
 }
 
@@ -50,10 +50,12 @@ export class LiveCaptionFetcher extends Disposable {
   private readonly pollTimer = this.registerDisposable(new OneShotTimer(() => this.poll(), POLL_MS));
   private readonly hostStats = new HostStatsMap();
   private readonly fetched = new FetchedSegmentSet();
-  /** The last scheduled segment, or a marker for the current one. The next request continues there. */
+  /**
+   * The next request continues after this segment. After a seek, this is a marker for the segment at the new position.
+   */
   private lastFragment: FragmentInfo | null = null;
   private pending: CancellablePromise<XMLHttpRequest> | null = null;
-  /** Whether the current segment is yet to be found. The index may be empty until media has loaded. */
+  /** Whether the segment at the current position isn't known yet. The index may be empty until media has loaded. */
   private isPositionUnknown = true;
 
   constructor(
@@ -107,12 +109,12 @@ export class LiveCaptionFetcher extends Disposable {
 
   private getNextRequest(): SegmentRequestInfo | null {
     const { lastFragment, stream } = this;
-    // Waits while the device is offline, when each segment would fail and count as lost.
+    // Requests nothing while the device is offline: each segment would fail and count as lost.
     if (navigator.onLine === false) return null;
     if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
     if (lastFragment.startTime > this.getMediaTime() + MAX_SECONDS_AHEAD) return null;
     const request = stream.getNextRequest(lastFragment);
-    // A segment without a duration isn't requested yet, because its start isn't known either.
+    // Waits if the segment has no duration yet, because its start isn't known either.
     const isUnknown = !request?.fragments[0].duration;
     return isUnknown && !this.experiments.isEnabled('disable_captions_unknown_requests') ? null : request;
   }
@@ -125,13 +127,13 @@ export class LiveCaptionFetcher extends Disposable {
       body = await this.fetchBody(request);
     } catch (error) {
       if (error instanceof RequestCancelledError) return;
-      // If a segment is lost, only its own captions are missing. The next one is fetched as usual.
+      // Goes on after an error: only the captions of this segment are missing.
     }
     this.pending = null;
     if (body.length) this.callbacks.deliver(body, fragment);
   }
 
-  /** Counts the failures of the host, so that the next request goes to the other one. */
+  /** Sends a request. Counts the host's failures, so that the next request goes to the other host. */
   private async send(url: MediaRequestUrl): Promise<XMLHttpRequest> {
     const host = this.hostStats.getHostStats(url.base.getMediaUrlHost());
     this.pending = sendPromiseRequestWithRetry(url.toUrlString(), requestOptions, ATTEMPTS, FIRST_PAUSE_MS);

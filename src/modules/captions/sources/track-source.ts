@@ -73,7 +73,7 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
           onSuccess(ended);
         },
         onError: ({ status }) => {
-          // There is no retry for a cancelled request, which also ends here, nor if the service rejects the request.
+          // Doesn't retry if the request was cancelled, which also ends here, or if the service has rejected it.
           const isFinal = request !== this.request || (status >= 400 && status < 500);
           if (!isFinal) this.retryTimer.startAfterFailure();
         },

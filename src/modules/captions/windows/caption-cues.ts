@@ -2,7 +2,7 @@ import { AFTER_MEDIA_END, CueRange } from '../../../player/cues/cue-range';
 
 export const CAPTION_NAMESPACE = 'captions';
 
-/** Longer than any playback. */
+/** Duration of cues that have no end of their own. No playback lasts that long. */
 export const ENDLESS = AFTER_MEDIA_END;
 
 export enum TextAlign {
@@ -25,14 +25,14 @@ export interface CaptionPenStyle {
   backgroundOpacity?: number;
   color?: string;
   textOpacity?: number;
-  /** 0 none, 1 raised, 2 depressed, 3 outline, 4 drop shadow. */
+  /** The edge of the characters: 0 none, 1 raised, 2 depressed, 3 outline, 4 drop shadow. */
   charEdgeStyle?: number;
   edgeColor?: string;
   /** The number of a font family, from 0 to 7. */
   fontFamily?: number;
-  /** Each step is a quarter of the normal size. */
+  /** How much larger the text is than normal. Each step is a quarter of the normal size. */
   fontSizeIncrement?: number;
-  /** 0 subscript, 1 normal, 2 superscript. */
+  /** The height of the text in its line: 0 subscript, 1 normal, 2 superscript. */
   offset?: number;
   bold?: boolean;
   italic?: boolean;
@@ -43,9 +43,9 @@ export interface CaptionPenStyle {
 
 /** The place and the look of a window. If a field is missing, the viewer's settings or the defaults apply. */
 export interface CaptionWindowParams {
-  /** The point of the window that is put at the anchor position: column + 3 * row, from the top left. */
+  /** The point of the window that is put at the anchor position, from 0 (top left) to 8 (bottom right), row by row. */
   anchorPoint?: number;
-  /** Percent of the player's width and height, less a margin. */
+  /** The anchor position in percent of the player's width and height, without the margins. */
   anchorHorizontal?: number;
   anchorVertical?: number;
   /**

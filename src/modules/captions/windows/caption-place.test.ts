@@ -28,7 +28,7 @@ test('windows without a place of their own move up, with and without bars', () =
   const [first, second] = [makePlace(lowerMiddle, {}), makePlace(lowerMiddle, {})];
   expect(second.standClearOf([first])).toBe(true);
   expect([first.box.top, second.box.top, second.extraRise]).toEqual([430, 370, 0].map((n) => expect.closeTo(n)));
-  // The window stays there, even when the other one has gone.
+  // The second window stays up, even when the first one has gone.
   second.fit(200, 60);
   expect([second.standClearOf([]), second.box.top]).toEqual([false, expect.closeTo(370)]);
   // The shown bar pushes the lower window into the middle one, which itself doesn't move for the bar.

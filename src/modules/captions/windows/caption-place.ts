@@ -12,7 +12,7 @@ const LEFT_BUTTON_WIDTH = 220;
 
 type Bar = 'top' | 'bottom';
 
-/** The bars that windows make room for, by the row of the window's anchor point. */
+/** The player's bars for which a window makes room, by the row of the window's anchor point. */
 const bars: readonly (Bar | undefined)[] = ['top', undefined, 'bottom'];
 
 /**
@@ -24,15 +24,15 @@ export class CaptionPlace {
   readonly box: Box = { left: 0, top: 0, width: 0, height: 0 };
   /** The window's place while the bars are shown. Bars push only the windows near them. */
   private barBox = this.box;
-  /** The window's distances from the edges of the player that it is attached to, in percent. */
+  /** The window is attached to these edges of the player. The values are its distances from them, in percent. */
   edges: { left?: number; right?: number; top?: number; bottom?: number } = {};
-  /** The bar for which the window makes room. */
+  /** The player's bar, above or below the window, for which the window makes room. */
   bar = bars[this.row];
-  /** Pixels by which the window moves up, in addition to the bar's height. */
+  /** Pixels by which the window moves up for a bar, in addition to the bar's height. */
   extraRise = 0;
   /** Pixels by which the window stands higher because of other windows. */
   private lift = 0;
-  /** Further pixels by which the window stands higher while the bars are shown. */
+  /** Pixels by which the window stands higher while the bars are shown, in addition to `lift` and the bar's height. */
   private barLift = 0;
 
   constructor(
@@ -85,7 +85,8 @@ export class CaptionPlace {
     const isHigh = !isLow && top < 100 / 3;
     const rise = (isLow ? this.measureBar('bottom') : isHigh ? -this.measureBar('top') : 0) + barLift;
     this.barBox = { ...box, top: box.top - rise };
-    // A window that moves up for others is attached to the bottom, because its bottom margin moves it.
+    // A window that moves up for others is attached to the bottom edge, because the style sheet moves it by its bottom
+    // margin.
     const hangsLow = isLow || barLift !== 0;
     const { left, right } = this.edges;
     this.edges = hangsLow ? { left, right, bottom } : { left, right, top };
@@ -94,9 +95,9 @@ export class CaptionPlace {
   }
 
   /**
-   * Moves the window clear of others, mostly up. It stays there, so that nobody loses the line he is reading. Also
-   * finds the place for the time when the bars are shown, as there is no new layout then. Returns whether the window
-   * has moved.
+   * Moves the window clear of others, mostly up. The window then stays there, so that nobody loses the line he is
+   * reading. Also finds the window's place for when the bars are shown, because there is no new layout then. Returns
+   * whether the window has moved.
    */
   standClearOf(others: readonly CaptionPlace[]): boolean {
     const { height } = this.box;

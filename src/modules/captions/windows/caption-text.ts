@@ -4,7 +4,7 @@ import { computeSpanStyle, type PenSizes } from './pen-style';
 
 const NO_BREAK_SPACE = '\xa0';
 
-/** Styles that a nested span can't change. A text with different ones gets a new outer span. */
+/** Styles that a nested span can't change. If a text differs in one of them, it gets a new outer span. */
 const spanFields = ['background', 'backgroundOpacity', 'charEdgeStyle', 'edgeColor', 'invisible', 'underline'] as const;
 
 interface PenSpan {
@@ -17,15 +17,15 @@ interface PenSpan {
  * dragging.
  */
 export class CaptionText {
-  /** The segments that are in the element. */
+  /** The pieces of text that the element contains. */
   readonly segments: CaptionTextCue[] = [];
   /** The space at the start of a line, for each segment that starts one. */
   private readonly lineStarts = new Map<CaptionTextCue, Text>();
-  /** The last outer span, and perhaps one nested in it. The last segment is in the last of them. */
+  /** The spans around the last piece of text: an outer one, and perhaps one nested in it. */
   private spans: PenSpan[] = [];
   /** The space that ends the current line. New text is inserted before it. */
   private cursor: Text | null = null;
-  /** Characters that the window still takes. */
+  /** How many more characters fit into the window. */
   private room = MAX_SHOWN_LENGTH;
 
   constructor(
@@ -43,7 +43,7 @@ export class CaptionText {
     for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
   }
 
-  /** Removes all lines before the one of this segment. */
+  /** Removes all lines above the one that starts with this segment. */
   private dropEndedLines(first: CaptionTextCue): void {
     const lineStart = this.lineStarts.get(first);
     const count = this.segments.indexOf(first);
@@ -81,7 +81,7 @@ export class CaptionText {
     });
   }
 
-  /** The spaces at both ends of a line widen its background a little. */
+  /** Starts a new line. The spaces at both its ends widen its background a little. */
   private startLine(span: HTMLElement): Text {
     if (this.cursor) span.appendChild(document.createElement('br'));
     const lineStart = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
@@ -89,7 +89,7 @@ export class CaptionText {
     return lineStart;
   }
 
-  /** Returns the line's height, including all rows into which it wraps. */
+  /** Returns the last line's height, including all rows into which the line wraps. */
   measureLastLine(): number {
     const lineStart = Array.from(this.lineStarts.values()).pop();
     if (!lineStart || !this.cursor) return 0;
@@ -132,10 +132,10 @@ export class CaptionText {
   }
 }
 
-/** Counts an empty piece, too: it takes time to draw. */
+/** Returns how much of `room` a piece of text takes. Even an empty piece counts, because it takes time to draw. */
 const measure = ({ text }: CaptionTextCue) => (typeof text === 'string' ? text.length : 0) + 1;
 
-/** A missing field equals one that is off. */
+/** Whether two texts have the same style. A missing field equals one that is off. */
 function isSamePen(a: CaptionPenStyle, b: CaptionPenStyle): boolean {
   const fields = Object.keys({ ...a, ...b }) as (keyof CaptionPenStyle)[];
   return fields.every((field) => (a[field] || 0) === (b[field] || 0));

@@ -38,7 +38,7 @@ export class CaptionWindow extends UiElement {
   protected readonly sizes: PenSizes;
   protected readonly text: CaptionText;
   private readonly place: CaptionPlace;
-  /** The segments of the last layout. */
+  /** The pieces of text that the last layout showed. */
   protected activeSegments: readonly CaptionTextCue[] = [];
   private barSide = '';
   /** The pointer's position at the start of a drag, and the window's position then. */
@@ -65,8 +65,8 @@ export class CaptionWindow extends UiElement {
     this.text = new CaptionText(this.textElement, this.sizes, penStyle, override.penStyle);
     this.applyParams();
 
-    // Stops the end of a drag from becoming a tap on the picture. Added first, as the drag tracker's listener resets
-    // `isDragged`.
+    // Keeps the end of a drag from counting as a tap on the picture. Added before the drag tracker, whose listener
+    // resets `isDragged`.
     this.listen('touchend', (event: TouchEvent) => this.isDragged && event.cancelable && event.preventDefault());
     const drags = this.registerDisposable(new DragTracker(this.element, true, null, true));
     drags.subscribe('dragstart', this.onDragStart, this);
@@ -80,18 +80,18 @@ export class CaptionWindow extends UiElement {
     element.lang = params.lang ?? '';
     const color = params.windowOpacity ? formatColor(params.windowColor, params.windowOpacity) : '';
     Object.assign(element.style, {
-      // The position isn't left to the style sheet, because captions may show before that has loaded.
+      // Set here instead of in the style sheet, because captions may show before that has loaded.
       position: 'absolute',
       backgroundColor: color,
       borderRadius: color && `${this.sizes.windowFontSize / 8}px`,
       display: params.isVisible === false ? 'none' : '',
       textAlign: textAligns[params.textAlign ?? -1] ?? '',
     });
-    // The window moves before the first layout, so that it doesn't slide into its place.
+    // Makes room before the first layout, so that the window doesn't slide into its place.
     this.makeRoomForBar();
   }
 
-  /** Overridden by windows that also show text that isn't active. */
+  /** Shows the texts that are active now. Overridden by windows that also show earlier or later ones. */
   protected updateText(segments: readonly CaptionTextCue[]): void {
     this.text.updateText(segments);
   }
@@ -119,7 +119,7 @@ export class CaptionWindow extends UiElement {
     const { style } = this.element;
     const width = Math.min(this.getPreferredWidth(), (ROOM / 100) * this.view.player.width);
     const height = this.getPreferredHeight();
-    // In the top left corner, the text can use the player's whole width while it is measured.
+    // Moves the window to the top left corner, where the text can use the player's whole width while it is measured.
     Object.assign(style, {
       top: '0',
       right: '',

@@ -2,7 +2,10 @@ import { readModuleData, writeModuleData } from '../../../player/modules/caption
 import { type CaptionWindowParams, isColorText, TextAlign } from './caption-cues';
 import type { SettingLayers } from './caption-window';
 
-/** If a setting such as "color" has a companion "colorOverride", it overrides what the file says. */
+/**
+ * How the viewer wants captions to look. "color", for instance, applies only if the file sets no colour. If
+ * "colorOverride" is true, "color" always applies.
+ */
 export type CaptionDisplaySettings = Readonly<Record<string, unknown>>;
 
 const defaultSettings = {
@@ -29,7 +32,7 @@ const defaultPlace: CaptionWindowParams = {
   anchorVertical: 100,
 };
 
-/** How the viewer wants captions to look. */
+/** Stores how the viewer wants captions to look. */
 export class DisplaySettings {
   layers = makeLayers(this.getStored());
 
@@ -43,7 +46,7 @@ export class DisplaySettings {
     return settings;
   }
 
-  /** If `isStored` is false, the change lasts only until the next one. */
+  /** Changes some settings. If `isStored` is false, they are lost with the next change. */
   updateDisplaySettings(update: CaptionDisplaySettings, isStored: boolean): void {
     this.applyDisplaySettings({ ...this.getStored(), ...update }, isStored);
   }

@@ -12,7 +12,7 @@ export class PaintOnCaptionWindow extends CaptionWindow {
     const last = segments[segments.length - 1];
     const shown = new Set(segments);
     for (const segment of this.cue.segments) {
-      // Words that start after the last one's end don't need their space yet.
+      // Words that start after the last shown word has ended don't need their space yet.
       const isSoon = segment.start >= last.start && segment.start < last.end;
       if (isSoon && !shown.has(segment)) {
         this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });

@@ -5,14 +5,14 @@ import { type CaptionPenStyle, isColorText } from './caption-cues';
 /** The font sizes from which the styles of texts are computed, in pixels. */
 export interface PenSizes {
   readonly baseFontSize: number;
-  /** Font size of the window's own pen. */
+  /** Font size of the window's own text style. */
   readonly windowFontSize: number;
 }
 
 type SpanStyle = Record<string, string>;
 
 interface StyleRule {
-  /** The fields on which the rule's properties depend. */
+  /** The fields of a text's style on which the CSS properties of this rule depend. */
   readonly fields: readonly (keyof CaptionPenStyle)[];
   compute(pen: CaptionPenStyle, sizes: PenSizes): SpanStyle;
 }
@@ -87,7 +87,7 @@ export function computeSpanStyle(pen: CaptionPenStyle, sizes: PenSizes, outerPen
   return Object.assign({}, ...changed.map(({ compute }) => compute(pen, sizes)));
 }
 
-/** Returns the pen's font size as a multiple of the base font size. */
+/** Returns the font size of a text style, as a multiple of the base font size. */
 export function fontScale({ fontSizeIncrement = 0, offset = NORMAL_OFFSET }: CaptionPenStyle): number {
   return (1 + 0.25 * fontSizeIncrement) * (offset === NORMAL_OFFSET ? 1 : 0.8);
 }

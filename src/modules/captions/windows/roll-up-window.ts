@@ -10,7 +10,7 @@ const SCROLL_MS = 433;
 /** A window in which new lines push the old ones up and out. */
 export class RollUpCaptionWindow extends CaptionWindow {
   private lineHeight = 0;
-  /** Number of visible rows. It exceeds the file's if the last line wraps into more rows. */
+  /** Number of visible rows: as many as the file sets, or more if the last line wraps into several rows. */
   private rowCount = 0;
   /** The largest width so far. The window never gets narrower. */
   private widestWidth = 0;
@@ -61,7 +61,7 @@ export class RollUpCaptionWindow extends CaptionWindow {
     const height = this.getPreferredHeight();
     const offset = height && height - this.textElement.offsetHeight;
     if (offset === this.offset) return;
-    // Text scrolls only up. If lines have ended, the others jump down at once.
+    // Text scrolls only up. If ended lines were removed, the remaining ones jump down at once.
     if (isAnimated && offset < this.offset) {
       this.setScrolling(true);
       this.scrollTimer.startTimerIfIdle();

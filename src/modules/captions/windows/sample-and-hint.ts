@@ -24,7 +24,7 @@ const hintPlace: CaptionWindowParams = {
   anchorVertical: 5,
   textAlign: TextAlign.Left,
 };
-/** Used if the captions themselves are at the top. */
+/** The hint's place if the captions themselves are at the top. */
 const hintPlaceBelow: CaptionWindowParams = { ...hintPlace, anchorPoint: 3, anchorVertical: 50 };
 
 /** Texts that aren't in any file: a sample that shows the captions' look, and a hint where to change it. */
@@ -63,7 +63,7 @@ export class SampleAndHint extends Disposable {
     this.hintTimer.start();
   }
 
-  /** Small players and those without controls have no such button. */
+  /** False in small players and those without controls, which show no settings button. */
   private hasSettingsButton(): boolean {
     const button = getPlayerRootElement(this.api).element.querySelector('.zvp-settings-button');
     return !!button?.getClientRects().length;

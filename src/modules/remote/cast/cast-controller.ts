@@ -116,7 +116,10 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     this.publish('zv-remote-cast2-availability-change', this.isAnyReceiverAvailable());
   }
 
-  /** Always publishes an event, because listeners need every change of the screens. */
+  /**
+   * Updates the page's own entries in the platform's list of devices. Always publishes an event, because listeners need
+   * every change of the screens.
+   */
   private updateCustomReceivers(onError: OnCastError): void {
     this.customReceivers.update(this.session?.receiver, onError);
     this.publishAvailability();
@@ -147,7 +150,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
   };
 
   private pickReceiver(receiver: CastReceiver, { ReceiverType }: CastPlatform): void {
-    // The page leaves the old device before it gets the new one.
+    // Ends the session with the old device before the new one begins.
     if (this.session) this.stopSession();
     const { screenService, theme } = this;
     const { receiverType: type } = receiver;
@@ -159,9 +162,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
 
   // The session
 
-  /**
-   * `isResumed`: the device wasn't picked by the viewer just now, but by an earlier page or another part of this one.
-   */
+  /** `isResumed`: whether an earlier page, or another part of this one, had already chosen the device. */
   private setSession(session: ReceiverSession | null, isResumed = false): void {
     if (session === this.session) return;
     this.replaceSession(session);
@@ -203,7 +204,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
         log('No session for a device that is not of the cast platform.');
         return;
       }
-      // The page has no session yet, so this one was started before the page loaded.
+      // Resumes the session. It was started before this page loaded, because the page has none yet.
       receiver.friendlyName = platform.unescape(receiver.friendlyName);
       this.setSession(new CastSession(this.screenService, receiver), true);
     } else if (isCast && this.session.receiver.receiverType !== CAST && this.isSameDevice(receiver)) {
@@ -212,13 +213,16 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     this.session?.setCastSession(platformSession);
   }
 
-  /** Whether this is the current device. A paired screen may also be a device of the platform. */
+  /** Whether this is the current device. The platform may also list a paired screen as a device of its own. */
   private isSameDevice({ label }: CastReceiver): boolean {
     const currentLabel = this.session?.receiver.label;
     return this.screenService.getScreens().some((screen) => screen.matches(label) && screen.matches(currentLabel));
   }
 
-  /** The platform asks what to start on a device. Only devices that the viewer has picked on this page are started. */
+  /**
+   * Answers the platform's question what to start on a device. Throws an error if the viewer hasn't picked the device
+   * on this page.
+   */
   private async onDialLaunch(launch: DialLaunchRequest): Promise<DialLaunchResponse> {
     const platform = getCastPlatform();
     if (this.isDisposed() || !platform) throw new Error('disposed');

@@ -17,7 +17,7 @@ import { CastController } from './cast-controller';
 import { getCastPlatform, type PlatformSession } from './cast-platform';
 import { loadCastSender } from './load-sender';
 
-/** Shared by all scripts of the page. The names are fixed. */
+/** Shared by all scripts of the page, even from other builds. So the names are fixed. */
 interface CastState {
   instance_?: CastController | null;
   /** Whether the platform can be used. */
@@ -27,7 +27,8 @@ interface CastState {
 
 const state = /* @__PURE__ */ adoptPageGlobal<CastState>('zv.qrx.remote.nimbrel', () => ({}));
 
-// Storage keys. With them, later pages of the tab can offer the platform's devices before its library has loaded.
+// Storage keys. With their values, later pages of the tab can offer the platform's devices before its library has
+// loaded.
 const INSTALLED = 'zv-remote-cast-installed';
 const AVAILABLE = 'zv-remote-cast-available';
 
@@ -42,7 +43,7 @@ export class CastFacade implements CastBridge {
    */
   private pickerKey = 0;
 
-  /** `onDone` isn't called if another script has initialized the platform before. */
+  /** Sets up the cast platform. `onDone` isn't called if another script of the page has already done so. */
   initializeCast(
     castsThisTab: boolean,
     screenService: ScreenService,
@@ -52,7 +53,7 @@ export class CastFacade implements CastBridge {
     theme?: string,
     disablesDial?: boolean,
   ): void {
-    // Browsers related to Brisa pass this check. For them, loading the library fails later.
+    // Gives up in other browsers. Browsers related to Brisa pass this check, but loading the library fails later.
     if (!isBrisaBrowser() && !userAgentContains(' chrome/')) {
       log('Cannot initialize because not running Brisa');
       onDone(false);
@@ -177,7 +178,10 @@ function setReady(isReady: boolean): void {
   log(`setApiReady_ ${isReady}`);
 }
 
-/** Later pages of the tab read the stored values. Scripts of this page listen to the topics. */
+/**
+ * Passes the controller's events on: stores values for later pages of the tab, and publishes topics for this page's
+ * scripts.
+ */
 function relayEvents(controller: CastController): void {
   controller.subscribe('zv-remote-cast2-availability-change', (isAvailable) => {
     setStoredValue(AVAILABLE, isAvailable);

@@ -5,7 +5,7 @@ import { getPageGlobal } from '../../../base/page/page-globals';
  * it, or it is loaded.
  */
 
-/** Undefined until the library has loaded. */
+/** Returns undefined until the library has loaded. */
 export function getCastPlatform(): CastPlatform | undefined {
   return getPageGlobal<CastPlatform>('brisa.cast');
 }

@@ -11,7 +11,10 @@ const STATUS_REQUEST = 'getQrxSessionStatus';
 const STATUS = 'qrxSessionStatus';
 
 const STATUS_TIMEOUT = 120_000;
-/** In milliseconds. The pairing server may know the screen only a little after the app has reported its id. */
+/**
+ * Milliseconds between searches for the screen. The pairing server may know it only a little after the app has reported
+ * its id.
+ */
 const LOOKUP_INTERVAL = 300;
 const MAX_RETRIES = 5;
 

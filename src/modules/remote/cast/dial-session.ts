@@ -9,7 +9,7 @@ import { LaunchedSession } from './launched-session';
 
 type Respond = (response: DialLaunchResponse) => void;
 
-/** Milliseconds that a launch waits to get the video that it should start with. */
+/** Milliseconds that a launch waits at most for the video with which the app should start. */
 const PARAMS_TIMEOUT = 100;
 
 /**
@@ -37,7 +37,7 @@ export class DialSession extends LaunchedSession {
     this.launchTimer.fireTimerIfPending();
   }
 
-  /** If the app is running already, it isn't launched again. */
+  /** Prepares the launch of the app. If the app is already running, joins it instead. */
   answerLaunchRequest({ appState, extraData }: DialLaunchRequest, respond: Respond): void {
     this.cancelSearch();
     this.respond = respond;

@@ -6,7 +6,7 @@ export abstract class LaunchedSession extends ReceiverSession {
   protected platformSession: PlatformSession | null = null;
   protected abstract readonly texts: { death: string; stopFailure: string; stopWithoutSession?: string };
 
-  /** The platform may report the same session more than once. */
+  /** Follows the platform's session. Ignores repeated reports of the same session. */
   override setCastSession(session: PlatformSession): void {
     if (session === this.platformSession) return;
     if (this.platformSession) {

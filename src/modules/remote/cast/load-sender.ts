@@ -14,7 +14,9 @@ interface IosHost {
 /** The library calls this global function of the page when it has loaded. */
 const HANDLER = '__onBeamlinkApiAvailable';
 
-/** In milliseconds. Leaves time for several attempts to load the script. */
+/**
+ * Milliseconds after which the library counts as missing. There may be several attempts to load the script until then.
+ */
 const SETUP_TIMEOUT = 60_000;
 
 /** The address of this script tells which form of the library to load. It is only known while the script first runs. */
@@ -33,7 +35,8 @@ export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript:
 
   if (loadsSetupScript) {
     loadScript(castSenderUrl);
-    // If all attempts to load the script fail, no event reports that.
+    // No event reports that all attempts to load the script have failed, so the library counts as missing after this
+    // time.
     setGuardedTimeout(reportMissing, SETUP_TIMEOUT);
   } else if (userAgentContains('crios')) {
     const host = getPageGlobal<IosHost>('__bsWebHost');
@@ -56,8 +59,8 @@ export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript:
 }
 
 /**
- * Loads the library and its framework. Both scripts must have reported, but their results don't matter, because the
- * platform is checked afterwards.
+ * Loads the library's framework. `report` is called when both scripts have loaded or failed. It always gets true,
+ * because the platform is checked afterwards.
  */
 function loadFramework(): void {
   const report: OnSenderAvailable = pageWindow[HANDLER];
@@ -69,7 +72,7 @@ function loadFramework(): void {
   addScript(`${castStaticUrl}/cast/sender/cast_library.js`, reportMissing).onload = countDown;
 }
 
-/** Tries one address after the other. A script that loads calls the handler itself. */
+/** Loads the first of these scripts that is available. That script then calls the global handler itself. */
 function loadFirst([url, ...others]: string[]): void {
   if (url) addScript(url, () => loadFirst(others));
   else reportMissing();

@@ -22,7 +22,7 @@ export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEven
     super();
   }
 
-  /** Tells the session what the device should play. Not every kind of session can use that. */
+  /** Tells the session what the device should play. Some kinds of sessions ignore that. */
   abstract launchWithParams(params: LaunchParams | null): void;
   abstract stop(): void;
   /** Called when the platform has started the app on the device. */
@@ -38,7 +38,7 @@ export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEven
     this.publish('sessionScreen', screen);
   }
 
-  /** Ends the session. Without a reason, the end is a normal one. */
+  /** Ends the session. `reason`: text for the log; missing if the session has ended normally. */
   protected failSession(reason?: string): void {
     if (this.isDisposed()) return;
     if (reason) this.info(reason);

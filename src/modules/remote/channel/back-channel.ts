@@ -12,14 +12,14 @@ export interface ReceivingChannel {
 }
 
 const MAX_RETRIES = 3;
-/** In milliseconds. A younger request may not have reached the server yet. */
+/** In milliseconds. A request younger than this may not have reached the server yet. */
 const MIN_AGE = 3000;
 
 /** Keeps a request open. The server writes its messages as the reply. */
 export class BackChannel extends Disposable {
   private request: LongPollRequest | undefined;
   private attempt = 1;
-  /** Retries since the last data. */
+  /** Number of retries since data last arrived. */
   private retries = 0;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.send()));
   private readonly deadTimer = this.registerDisposable(new OneShotTimer(() => this.replaceRequest(), 6000));
@@ -48,19 +48,23 @@ export class BackChannel extends Disposable {
     this.timer.fireTimerIfPending();
   }
 
-  /** Called when a message has arrived. */
+  /** Resets the number of retries, because a message has arrived. */
   noteData(): void {
     this.retries = 0;
   }
 
-  /** Called when the server reports that it has no open request to write on. `time`: when it was asked. */
+  /**
+   * Called when the server reports that it has no open request on which to write messages. `time`: when the page sent
+   * the request that brought this report.
+   */
   handleMissing(time: number): void {
     if (this.timer.isActive()) return;
     if (!this.request || this.request.startTime + MIN_AGE < time) this.replaceRequest();
   }
 
   /**
-   * Called when messages that the server has written haven't arrived. If none arrives soon, the request is replaced.
+   * Called when messages that the server has written haven't arrived. If none arrives within seconds, the open request
+   * is replaced.
    */
   handleBacklog(): void {
     if (this.channel.isChunked && !this.retries) this.deadTimer.startTimerIfIdle();

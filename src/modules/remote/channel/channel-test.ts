@@ -78,8 +78,8 @@ export class LongPollChannelTest extends Disposable {
   }
 
   /**
-   * The server sends this answer in two parts, with a pause between them. If the first one arrives alone, the page can
-   * read replies in parts.
+   * Sends a request whose answer comes in two parts, with a pause between them. If the first part arrives alone, the
+   * page can read replies while they are being written.
    */
   private checkTransport(): void {
     if (this.known) {

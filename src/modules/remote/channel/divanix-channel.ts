@@ -61,7 +61,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     private readonly params: ChannelParams,
   ) {
     super();
-    // Runs when the network is back, or when the browser shows a page again whose requests it had ended.
+    // Reconnects when the network is back, or when the browser shows a page again whose requests it had ended.
     const retryNow = () => {
       this.channel?.retryNow();
       this.reconnectTimer.fireIfActive();
@@ -93,7 +93,9 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     if (!this.channel?.hasRequest()) this.connect(this.connectParams, this.connectReason);
   }
 
-  /** If the channel is neither open nor about to open, the message is dropped. */
+  /**
+   * Sends a command. While the channel is opening, the command waits. If the channel is closed, the command is dropped.
+   */
   sendMessage(command: string, params?: Record<string, unknown>): void {
     const map: ChannelMap = { _sc: command };
     for (const [key, value] of Object.entries(params ?? {})) if (value !== undefined) map[key] = value;
@@ -102,7 +104,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     else if (this.isOpen()) this.channel!.send(map);
   }
 
-  /** An empty token also ends the attempts to reconnect. */
+  /** Sets the screen's token. An empty one also ends the attempts to reconnect. */
   setToken(token: string): void {
     this.params.divanixIdToken = token;
     if (!token) this.reconnectTimer.stop();

@@ -34,7 +34,7 @@ const MAX_RETRIES = 2;
 /** Sends the client's messages in order, one request at a time. */
 export class ForwardRequests extends Disposable {
   private pending: NumberedMap[] = [];
-  /** The messages of the current request, or of one that has failed. */
+  /** The messages of the current request. If that has failed, they are sent again. */
   private sent: NumberedMap[] = [];
   private nextMapId = 0;
   private requestId = Math.floor(Math.random() * 100_000);

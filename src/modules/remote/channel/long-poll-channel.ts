@@ -19,7 +19,7 @@ export enum ChannelState {
 
 /** The owner of a channel. It gets the messages and events. */
 export interface ChannelHandler {
-  /** Returns the parameters for the next request. Called each time, because they may change. */
+  /** Returns the parameters for the next request. Called for each request, because the parameters may change. */
   getRequestParams(): QueryValues;
   onOpened(): void;
   onMessage(payload: unknown[]): void;
@@ -38,7 +38,7 @@ function isForwardReply(content: unknown): content is ForwardReply {
   return Array.isArray(content) && content.length === 3 && content.every((item) => typeof item === 'number');
 }
 
-/** If the server has fewer bytes left to write than this, its messages should have arrived. */
+/** If the server has fewer bytes than this left to write, its earlier messages should have arrived by now. */
 const MAX_BACKLOG_BYTES = 37_500;
 
 /**
@@ -90,7 +90,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     return this.forwardRequests.isBusy() || this.backChannel.isBusy();
   }
 
-  /** Repeats failed requests now, without their delay. */
+  /** Repeats failed requests now, without waiting for the delay between retries. */
   retryNow(): void {
     this.forwardRequests.retryNow();
     this.backChannel.retryNow();
@@ -129,7 +129,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     }
     for (const array of content) {
       if (this.state === ChannelState.Closed || this.isDisposed()) return;
-      // If one message is broken, the next ones are still read.
+      // Logs a broken message, and goes on with the next one.
       try {
         this.receive(array);
       } catch (error) {

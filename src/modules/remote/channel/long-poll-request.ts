@@ -87,7 +87,7 @@ export class LongPollRequest {
     else this.end();
   }
 
-  /** Returns false if the reply is damaged. */
+  /** Passes each complete frame to `onFrame`. Returns false if the reply is damaged. */
   private readFrames(text: string): boolean {
     while (!this.isOver) {
       let content: unknown;

@@ -14,7 +14,7 @@ export class ReconnectTimer extends Disposable {
   private deadline = 0;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.fire()));
 
-  /** `reconnect` is called for each attempt. Then the timer starts again, unless that call has stopped it. */
+  /** Calls `reconnect` for each attempt, and then plans the next one, unless `reconnect` has stopped the timer. */
   constructor(private readonly reconnect: () => void) {
     super();
   }
@@ -45,8 +45,8 @@ export class ReconnectTimer extends Disposable {
   }
 
   /**
-   * Reconnects now, and starts again with short pauses. The next attempt is planned in any case, because commands are
-   * queued only while one is.
+   * Reconnects now, and starts again with short pauses. Always plans another attempt, because commands are queued only
+   * while an attempt is planned.
    */
   fireIfActive(): void {
     if (!this.isActive()) return;

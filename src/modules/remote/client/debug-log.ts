@@ -4,7 +4,7 @@ export type DebugLogHandler = (line: string) => void;
 
 const MAX_WAITING_LINES = 50;
 const startTime = /* @__PURE__ */ Date.now();
-/** Lines that were written while there was no handler. */
+/** Lines that were written before anybody listened to the log. */
 let waitingLines: string[] = [];
 
 /** Returns the log handlers of the whole page. Callers remove their own handler from this list at the end. */

@@ -22,7 +22,7 @@ import {
   releaseSession,
 } from './stored-session';
 
-/** Something that the viewer can choose to play on. */
+/** A device on which the viewer can choose to play the video. */
 export interface Receiver {
   /** Id of a screen, or `CAST_RECEIVER_KEY`. */
   key: string;
@@ -111,19 +111,16 @@ export class SecondScreenClient extends Disposable {
         if (sharedState.currentScreenId_) this.showCastStatus();
         return;
       }
-      // Without the cast platform, nobody else reports changes of the screens.
+      // Reports changes of the available screens. If the cast platform is there, it does that.
       service.subscribe('onlineScreenChange', publishAvailabilityChange);
-      // Removes the platform's entry, which may have been offered until now.
+      // Makes players refresh their lists of devices, which may still offer the cast platform.
       publishAvailabilityChange();
     };
     const { loadCastApiSetupScript, appId, theme, disableDial } = config;
     this.cast.initializeCast(castsThisTab, service, onCastDone, !!loadCastApiSetupScript, appId, theme, !!disableDial);
   }
 
-  /**
-   * These subscriptions last as long as the page, because clients of its other players need them even without this
-   * player.
-   */
+  /** These subscriptions are never removed, because the page's other players need them even if this player is gone. */
   private subscribeToTopics(): void {
     subscribeGlobalTopic('zv-remote-cast2-availability-change', publishAvailabilityChange);
     subscribeGlobalTopic('zv-remote-cast2-receiver-selected', () => {
@@ -152,7 +149,10 @@ export class SecondScreenClient extends Disposable {
     this.cast.setConnectedScreenStatus(sharedState.currentScreenId_, SCREEN_STATUS);
   }
 
-  /** The platform's new session has begun already, so only the connection to the old screen ends here. */
+  /**
+   * Ends the connection to the old screen and connects to the new one. The platform's new session has already begun, so
+   * it must not be ended.
+   */
   private onCastSessionChange(screen: RemoteScreen | null): void {
     log(`remote.onCastSessionChange_: ${describeScreen(screen)}`);
     if (screen && this.getCurrentScreen()?.id === screen.id) {
@@ -162,12 +162,15 @@ export class SecondScreenClient extends Disposable {
     const connectData = this.getConnectData();
     this.endConnection();
     if (!screen) return;
-    // Sets the data for the new connection again, because the end of the old one has cleared them.
+    // Ending the old connection has cleared the data for the new one, so they are set again.
     this.setConnectData(connectData);
     this.connectToScreen(screen, ConnectReason.ChosenByUser);
   }
 
-  /** Without `params`, the next page starts with the defaults. */
+  /**
+   * Sets how this remote control identifies itself, on later pages as well. Without `params`, the next page uses the
+   * defaults.
+   */
   setChannelParams(params: ChannelParams | undefined): void {
     if (params) {
       setStoredValue(SESSION_APP, params.app);
@@ -216,7 +219,7 @@ export class SecondScreenClient extends Disposable {
   private endConnection(): void {
     const connection = sharedState.connection_;
     connection?.disconnect(DisconnectReason.Ended);
-    // A connection made by another script doesn't report its end here.
+    // If another script has made the connection, this client isn't told of its end, and forgets it here.
     if (connection && sharedState.connection_ === connection) this.setConnection(null);
   }
 
@@ -245,7 +248,7 @@ export class SecondScreenClient extends Disposable {
     return this.findScreen(getSessionScreenId());
   }
 
-  /** `key`: id of a screen or of its receiver. */
+  /** `key`: id of the screen, or of its device in the local network. */
   findScreen(key: string | null | undefined): RemoteScreen | undefined {
     return this.getScreenService()
       .getScreens()
@@ -265,8 +268,8 @@ export class SecondScreenClient extends Disposable {
     const goesOn = !pageVideo || pageVideo.videoId === videoId;
     this.setConnectData(goesOn ? null : pageVideo);
     const connection = this.connectToScreen(screen, ConnectReason.Resumed);
-    // Until the screen reports its video, the stored one is assumed. Without that, "play" would start the video there
-    // anew.
+    // Assumes that the screen still plays the stored video, until it reports one. Without that, "play" would start the
+    // video there anew.
     if (goesOn && videoId) connection.context.setVideo(videoId);
   }
 

@@ -27,8 +27,8 @@ function findFreeSlots(): string[] {
 }
 
 /**
- * Finds the session that this page continues. After a reload, each player continues its own. The first session can also
- * be continued by a player whose address wasn't in the tab when that session was stored.
+ * Finds the session that this page continues. After a reload, each player continues its own. The session whose keys
+ * have no suffix can also be continued by a player that wasn't in the tab when that session was stored.
  */
 export function adoptSession(): void {
   const { href } = location;
@@ -46,15 +46,15 @@ export function claimSlot(): string {
   return (sharedState.sessionSlot_ ??= findFreeSlots()[0] ?? '');
 }
 
-/** Called when the page ends. */
+/** Stores which players the tab has, so that the next page can continue the session. Called when the page ends. */
 export function leaveSessionToNextPage(): void {
   if (!hasFirstSession()) moveToFirstSlot();
   setSessionValue(SESSION_PLAYERS, [location.href, ...findOtherFrames().map((frame) => frame.location.href)]);
 }
 
 /**
- * Moves the session to the first suffix, the only one that the player's core reads. It needs to know whether a video
- * has to wait for its screen.
+ * Moves the session to the storage keys without a suffix. The player's core reads only these, to find out whether a
+ * video has to wait for its screen.
  */
 function moveToFirstSlot(): void {
   const keys = [SESSION_CHANNEL, SESSION_SCREEN_ID, SESSION_VIDEO_ID, CAST_RECEIVER];

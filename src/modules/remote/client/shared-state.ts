@@ -11,7 +11,7 @@ import type { SharedScreenService } from '../screens/screen-service';
 export interface SharedState {
   screenService_?: SharedScreenService;
   initialized_?: boolean;
-  /** Callbacks of other scripts that wait for the next change of the connection. */
+  /** Callbacks of other scripts. The next change of the connection calls them once. */
   deferredProxies_?: ((connection: DivanixConnection | null) => void)[];
   channelParams_?: ChannelParams;
   /** Id of the connected screen; empty without a connection. */

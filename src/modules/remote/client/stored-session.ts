@@ -34,7 +34,7 @@ export function getDeviceId(): string {
   return (deviceId ||= chooseDeviceId());
 }
 
-/** Called right before connecting, because another player may have taken the id since the page loaded. */
+/** Chooses the id again right before connecting, because another player may have taken it since the page loaded. */
 export function claimDeviceId(): string {
   deviceId = chooseDeviceId();
   listDeviceId();
@@ -71,7 +71,7 @@ export function storeSession(session: ChannelSession, screenId: string): void {
   refreshRemoteSidCookie();
 }
 
-/** `keepsIds`: whether a later page may return to the screen. */
+/** Ends the stored session. `keepsIds`: whether a later page may return to the screen. */
 export function releaseSession(keepsIds = false): void {
   if (!keepsIds) removeSessionValues(SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PLAYERS);
   else if (getSessionScreenId()) leaveSessionToNextPage();
@@ -106,7 +106,7 @@ export function refreshRemoteSidCookie(): void {
     if (ids.length) setCookie(COOKIE, compressIds(ids.sort()), -1);
     else removeCookie(COOKIE);
   } catch {
-    // An id can't be stored in a cookie. The service works without it.
+    // An id may contain characters that a cookie can't store. The service works without the cookie.
   }
 }
 
@@ -133,7 +133,7 @@ export function purgeExpiredEntries(): void {
       const expiration = store?.getRecord(key)?.expiration;
       if (expiration && expiration < Date.now()) store?.remove(key);
     } catch {
-      // The entry belongs to another script.
+      // Skips an entry that can't be read: it belongs to another script.
     }
   }
 }

@@ -38,20 +38,21 @@ export class CastMediaPath {
   }
 
   /**
-   * Returns whether the platform has taken the command. `onFailure` is called if it is worth sending in another way.
+   * Returns whether the platform has accepted the command. Calls `onFailure` if the command has failed and should be
+   * sent in another way.
    */
   sendCommand(action: string, command: MediaCommand, onFailure: () => void): boolean {
     if (!this.media) return false;
     const onError = ({ code }: CastError) => {
       log(`Failed to ${action} with cast v2 channel. Error code: ${code}`);
-      // After a timeout, the command may still arrive.
+      // After a timeout, the command isn't sent in another way, because it may still arrive.
       if (code !== getCastPlatform()?.ErrorCode.TIMEOUT) onFailure();
     };
     command(this.media, () => {}, onError);
     return true;
   }
 
-  /** Returns whether the platform sets the device's volume. */
+  /** Sets the device's volume through the platform. Returns false if the platform can't do that. */
   setVolume(volume: number, muted: boolean): boolean {
     const { session } = this;
     if (!session) return false;

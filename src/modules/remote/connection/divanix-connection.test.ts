@@ -136,7 +136,8 @@ test('comes back after a cut, unless the screen is gone by then', () => {
 
 test('ends with its page, but a later page of the tab may go on', () => {
   connect();
-  // The first event also fires for a download. After the second, the browser may show the page again.
+  // Neither event ends the connection: "beforeunload" also fires for downloads, and a persisted page may be shown
+  // again.
   window.dispatchEvent(new Event('beforeunload'));
   window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
   expect(connection.getProxyState()).toBe(ProxyState.Connected);

@@ -52,10 +52,10 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   /** Whether the channel has broken and will be opened again. */
   private isReconnecting = false;
   private isEnding = false;
-  /** Id of a video that was chosen here, until the screen confirms it. */
+  /** Id of a video that was chosen on this page, until the screen confirms it. */
   private pendingVideoId = '';
 
-  /** Runs until the first status that contains a screen. */
+  /** Ends the connection if the screen doesn't report in time that it is there. */
   private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'));
   private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
   private readonly nowPlayingTimer = this.makeTimer(() => this.send('getNowPlaying'), 20_000);
@@ -75,8 +75,8 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.channel.subscribe('handlerError', this.onError, this);
     this.channel.subscribe('handlerMessage', this.onMessage, this);
     this.subscribe('remoteQueueChange', () => storeSessionVideoId(this.context.values.videoId));
-    // Unlike "beforeunload", this event doesn't fire for downloads. If `persisted` is true, the browser may show the
-    // page again.
+    // Ends the connection with the page. If `persisted` is true, the browser may show the page again. Unlike
+    // "beforeunload", this event doesn't fire for downloads.
     const onHide = ({ persisted }: PageTransitionEvent) => {
       if (!persisted) this.disconnect(DisconnectReason.PageUnload);
     };
@@ -198,12 +198,15 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       this.publish('proxyStateChange', ProxyState.Connected);
       this.send('getSubtitlesTrack');
     } else if (!this.connectingTimer.isActive()) {
-      // While `connectingTimer` runs, the screen may still join. After that, the connection ends without it.
+      // The screen isn't there. While `connectingTimer` runs, it may still join. After that, the connection ends.
       this.disconnect(DisconnectReason.Ended);
     }
   }
 
-  /** While the screen plays, its state is requested now and then, in case a report was lost. */
+  /**
+   * Called when the screen reports its state. While it plays, the state is also requested now and then, in case a
+   * report was lost.
+   */
   handlePlaybackReport(isPlaying: boolean): void {
     if (isPlaying) this.nowPlayingTimer.start();
     else this.nowPlayingTimer.stop();
@@ -238,7 +241,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   private onMessage(message: ChannelMessage): void {
-    // From now on, any other video is the screen's own choice.
+    // The screen has confirmed the video that was chosen here. If it reports another one later, that is its own choice.
     if (message.action === 'nowPlaying' && message.params.videoId === this.pendingVideoId) this.pendingVideoId = '';
     this.messages.handle(message);
   }

@@ -24,7 +24,7 @@ export interface RemoteTrackData {
   [key: string]: unknown;
 }
 
-/** The values of a context, in the form that the page's scripts exchange. */
+/** The known state of the screen's player, in the form that the page's scripts exchange. */
 export interface RemotePlayerContextData {
   /** Position of the video in the screen's list. */
   index?: number;
@@ -38,7 +38,7 @@ export interface RemotePlayerContextData {
   trackData: RemoteTrackData | null;
   hasPrevious: boolean;
   hasNext: boolean;
-  /** Seconds at the time `playerTimeAt`, which is in milliseconds since 1970. */
+  /** The position in the video at the time `playerTimeAt`, in seconds. `playerTimeAt` is in milliseconds since 1970. */
   playerTime: number;
   playerTimeAt: number;
   /** Range of a live stream in which seeks are possible, in seconds. */
@@ -73,7 +73,7 @@ const makeContextData = (): RemotePlayerContextData => ({
   ...makePlaybackFields(),
 });
 
-/** What is known here about the screen's player. */
+/** The known state of the screen's player. */
 export class RemotePlayerContext {
   private data = makeContextData();
 
@@ -86,7 +86,7 @@ export class RemotePlayerContext {
     if (data) this.update(data);
   }
 
-  /** The values as last set. They don't include the time that has passed since. */
+  /** The values as last set. `playerTime` doesn't include the time that has passed since. */
   get values(): Readonly<RemotePlayerContextData> {
     return this.data;
   }
@@ -140,7 +140,7 @@ export class RemotePlayerContext {
     return this.data.seekableEnd + this.getLiveProgress();
   }
 
-  /** Undefined if the video isn't live. */
+  /** Returns undefined if the video isn't live. */
   getLiveIngestionTime(): number | undefined {
     const { liveIngestionTime } = this.data;
     return liveIngestionTime === undefined ? undefined : liveIngestionTime + this.getElapsed();

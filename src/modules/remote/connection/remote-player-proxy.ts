@@ -45,7 +45,7 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
   private deferredCalls: (() => void)[] = [];
   private readonly cast = new CastMediaPath(this);
 
-  /** If `startsAtOnce` is false, the first state is published later, so that listeners added by then get it, too. */
+  /** If `startsAtOnce` is false, the first state is published a little later, so that listeners can be added before. */
   constructor(connection: DivanixConnection | null, startsAtOnce: boolean, session?: PlatformSession | null) {
     super();
     const state = connection?.getProxyState() ?? ProxyState.Gone;
@@ -96,14 +96,17 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
     return new RemotePlayerContext(this.connection?.getPlayerContextData());
   }
 
-  /** Changes the connection's context. Its other listeners get events for that, but not those of this proxy. */
+  /**
+   * Changes the connection's context. Other listeners of the connection get events for that, but those of this proxy
+   * don't.
+   */
   setContext(context: RemotePlayerContext): void {
     this.stopForwarding();
     this.connection?.setPlayerContextData(context.serialize());
     this.startForwarding();
   }
 
-  /** Sends the command at once, even without a connection to the screen. */
+  /** Sends the command at once, without waiting until the screen is connected. */
   send(command: string, params?: Record<string, unknown>): void {
     this.connection?.sendMessage(command, params);
   }
@@ -157,7 +160,7 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
   private expectState(playerState: RemotePlayerState, seconds?: number): void {
     const context = this.getContext();
     context.setPlayerTime(seconds ?? context.getCurrentTime());
-    // If the screen has refused the video, no command makes it play.
+    // If the screen has refused the video, the state stays "refused", because no command makes the video play.
     if (context.values.playerState !== RemotePlayerState.Refused) context.update({ playerState });
     this.setContext(context);
     this.publish('remotePlayerChange');

@@ -116,14 +116,17 @@ export class ScreenMessages {
     });
     this.host.handlePlaybackReport(context.isPlaying());
     this.host.publish('remotePlayerChange');
-    // Screens don't report that the countdown to the next video ends when a video plays again.
+    // The countdown to the next video ends when a video plays again. Screens don't report that.
     if (this.isCountingDown && context.isPlaying()) {
       this.isCountingDown = false;
       this.host.publish('autoplayDismissed');
     }
   }
 
-  /** After a refusal, the screen reports "unstarted". The video still counts as refused then. */
+  /**
+   * Reads the state of the screen's player. After refusing a video, screens report "unstarted", but the state stays
+   * "refused".
+   */
   private readState(text: string): number {
     const state = toInteger(text);
     const isUnstarted = Number.isNaN(state) || state === RemotePlayerState.Unstarted;

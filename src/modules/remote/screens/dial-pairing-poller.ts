@@ -49,7 +49,7 @@ export class DialPairingPoller extends EventPublisher<DialPairingEvents> {
   }
 
   private onError(status: number): void {
-    // If there is no request, it was stopped, and this isn't a failure.
+    // Ignores the error of a request that was stopped.
     if (!this.request) return;
     const delay = delays[this.retryIndex++];
     if (status !== 404) this.fail(`Server error ${status}`);

@@ -66,7 +66,7 @@ export class LocalScreenService extends ScreenList {
 
   /** Reads the screens from storage. Returns whether the list has changed. */
   private load(): boolean {
-    // A screen without an id would never match one in the list, and would be added again each time.
+    // Ignores stored screens without an id: they would match none in the list, and be added again each time.
     const stored = readScreens(getStoredValue(STORED_SCREENS)).filter(({ id, uuid }) => id && !uuid);
     const hasOtherCount = stored.length !== this.screens.length;
     this.keep((screen) => stored.some(({ id }) => id === screen.id));
@@ -74,7 +74,10 @@ export class LocalScreenService extends ScreenList {
     return hasOtherCount || changes.includes(true);
   }
 
-  /** Changes the array itself, because the screen service uses the same one. */
+  /**
+   * Keeps only the screens for which `isKept` returns true. Changes the array itself, because the screen service uses
+   * the same one.
+   */
   private keep(isKept: (screen: RemoteScreen) => boolean): void {
     this.screens.splice(0, this.screens.length, ...this.screens.filter(isKept));
   }
@@ -99,7 +102,8 @@ export class LocalScreenService extends ScreenList {
     const storedTokens = readScreens(getStoredValue(STORED_SCREENS)).map(({ token }) => token);
     const hasNewToken = screens.some(({ token }) => token && !storedTokens.includes(token));
     if (hasNewToken || hasFreshTokens) setStoredValue(TOKEN_MARKER, true, ONE_DAY);
-    // A record with a receiver's id would count as found in the network, and wouldn't be loaded again.
+    // Leaves out the receivers' ids: screens with such an id count as found in the network, and wouldn't be loaded
+    // again.
     const records = screens.map((screen) => ({ ...screen.toRecord(), dialId: '' }));
     setStoredValue(STORED_SCREENS, records, ONE_YEAR);
   }

@@ -51,7 +51,7 @@ export class OnlineScreenService extends ScreenList {
     this.check();
   }
 
-  /** Called when the list of screens has changed. */
+  /** Forgets screens that aren't in the list any more. Called when the list has changed. */
   update(): void {
     this.info('Updating availability on schedule.');
     const knownIds = this.getKnownIds();
@@ -83,7 +83,7 @@ export class OnlineScreenService extends ScreenList {
         this.takeStatus(tokens, status);
       },
       (error) => {
-        // If this is another request, the failed one was aborted.
+        // Ignores the error of an aborted request.
         if (this.request !== request) return;
         this.request = undefined;
         this.info(`Screen availability failed: ${error}`);

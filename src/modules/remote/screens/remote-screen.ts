@@ -13,7 +13,7 @@ export class RemoteScreen {
   id: string;
   /** Lets a remote control join the screen's session. */
   token: string;
-  /** Id of the receiver if the screen was found in the local network. If not, it is empty. */
+  /** Id of the screen's device if the screen was found in the local network. If not, it is empty. */
   uuid: string;
 
   constructor(record: RemoteScreenRecord & { id?: string; token?: string; uuid?: string } = {}) {
@@ -23,7 +23,7 @@ export class RemoteScreen {
     this.uuid = record.uuid || record.dialId || '';
   }
 
-  /** Whether the key is this screen's id or that of its receiver. */
+  /** Whether the key is this screen's id, or that of its device in the local network. */
   matches(key: string | null | undefined): boolean {
     return !!key && (key === this.id || key === this.uuid);
   }

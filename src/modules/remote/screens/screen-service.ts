@@ -20,7 +20,7 @@ export class ScreenService extends ScreenList {
   private readonly local: LocalScreenService;
   private readonly online: OnlineScreenService;
   private readonly automaticScreens: RemoteScreen[];
-  /** Keys are ids of receivers, values are ids of their screens. */
+  /** Keys are ids of devices in the local network, values are ids of their screens. */
   private deviceIds = readDeviceIds();
 
   constructor(private readonly api: PairingServerApi) {
@@ -85,7 +85,7 @@ export class ScreenService extends ScreenList {
     return this.screens.filter((screen) => this.online.isOnline(screen));
   }
 
-  /** Adds a screen that was found in the network. Returns the known one if the service has it already. */
+  /** Adds a screen that was found in the network. If the service already knows it, returns the known one. */
   registerAutomaticScreen(screen: RemoteScreen): RemoteScreen {
     const kept = this.adopt(screen);
     this.deviceIds = readDeviceIds();
@@ -164,7 +164,7 @@ export class ScreenService extends ScreenList {
     return () => poller.stop();
   }
 
-  /** Finds the screen of a receiver. `onDone` gets null if the screen isn't switched on. */
+  /** Finds the screen of a device in the local network. `onDone` gets null if the screen isn't switched on. */
   getAutomaticScreenByIds(
     dialId: string,
     screenId: string | null | undefined,
@@ -204,7 +204,7 @@ function readDeviceIds(): Record<string, string> {
   return getStoredValue<Record<string, string>>(DEVICE_IDS) ?? {};
 }
 
-/** Scripts of other builds call the page's screen service by these names. */
+/** The names by which scripts of other builds call the page's screen service. */
 const exportedNames = {
   start: '$_st',
   getScreenByPairingCode: '$_gspc',

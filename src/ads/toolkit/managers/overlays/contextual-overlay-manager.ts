@@ -101,7 +101,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     return this.showOverlay(elements);
   }
 
-  /** Leaves out ads without anything to show, and reports an error to their servers. */
+  /** Collects the ads that have something to show. For each other ad, reports an error to its servers. */
   private collectItems(): void {
     for (const ad of this.ads) {
       const creative = getOverlayCreative(ad);
@@ -120,7 +120,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     return frame;
   }
 
-  /** A frame with several ads never closes by itself. */
+  /** Returns the frame that shows the ads. If there are several, the frame never closes by itself. */
   private chooseFrame(elements: readonly HTMLElement[], close: (() => void) | undefined): OverlayFrame {
     const { servicePlayerMode } = adsSdkSettings;
     const isSingle = elements.length === 1 || (servicePlayerMode && this.isText());

@@ -41,7 +41,7 @@ export class NonlinearAdsManager extends AdsManager {
     this.events.listen(getActivityEvents(), types, this.onActivityMonitorEvent);
   }
 
-  /** Throws if there is nothing to show, or if the overlay doesn't fit into the player. */
+  /** Shows the overlay. Throws if it has no content, or if it doesn't fit into the player. */
   override start(): void {
     super.start();
     this.tracker.trackEvent('show_ad');
@@ -55,7 +55,7 @@ export class NonlinearAdsManager extends AdsManager {
   }
 
   private placeOverlay(element: HTMLElement): void {
-    // An overlay without a size gets that of its picture, so this checks again when the picture has loaded.
+    // An overlay without a size gets that of its picture. So its size is checked again when the picture has loaded.
     element.addEventListener('load', () => this.endWithError(this.findMisfit()), true);
     element.addEventListener('error', () => this.onPictureMissing(), true);
     this.display.getCreativeContainer().appendChild(element);
@@ -194,7 +194,7 @@ export class NonlinearAdsManager extends AdsManager {
 
   // Events of the overlay
 
-  /** Reports the impression only once. */
+  /** Reports the overlay's impression, but only the first time. */
   protected onCreativeView(ad: VastAd, creative: CompanionCreative): void {
     creative.setCreativeViewHandler(() => {});
     this.runOnceShown(() => this.recordOverlayImpression(ad, creative));
@@ -258,7 +258,9 @@ export class NonlinearAdsManager extends AdsManager {
   }
 }
 
-/** Returns nothing for a creative that can't be seen, unless the page shows its content elsewhere. */
+/**
+ * Returns the ad's overlay, or nothing if it can't be seen. An overlay that the page shows elsewhere can be seen, too.
+ */
 export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | undefined {
   const creative: Creative | undefined = ad?.selectedCreative;
   const isShown = creative instanceof CompanionCreative && (creative.canBeSeen() || ad?.isShownElsewhere);

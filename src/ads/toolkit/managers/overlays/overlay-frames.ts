@@ -6,8 +6,9 @@ import { OneShotTimer } from '../../../../base/timing/timers';
 /** Time in ms between fading and closing. */
 const CLOSE_DELAY = 400;
 const ROTATION_INTERVAL = 15_000;
-/** Height of the column of dots beside rotating overlays, and the radius of a dot, in px. */
+/** Height in pixels of the column of dots beside rotating overlays. */
 const SELECTORS_HEIGHT = 63;
+/** Radius of a dot in pixels. */
 const SELECTOR_RADIUS = 5;
 
 /** Times in ms. */
@@ -26,7 +27,7 @@ const makeDiv = (...classes: string[]) => {
   return element;
 };
 
-/** Shows an overlay, which fades after a while. If there is a `close` callback, it closes, too. */
+/** Shows an overlay, which fades after a while. If there is a `close` callback, it is called after that. */
 export class OverlayFrame extends Disposable {
   readonly displayElement = makeDiv('adDisplay');
   private element: HTMLElement | undefined;
@@ -45,7 +46,7 @@ export class OverlayFrame extends Disposable {
     super();
   }
 
-  /** Builds the frame on the first call, which also counts as the first view of the overlay. */
+  /** Returns the frame. The first call builds it, and counts as the first view of the overlay. */
   getElement(): HTMLElement {
     if (this.element) return this.element;
     const controls = makeDiv('controls');

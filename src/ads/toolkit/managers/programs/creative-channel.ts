@@ -6,8 +6,8 @@ import { parseFrameMessage } from '../../display/frame-channel';
 export type CreativeMessage = Readonly<Record<string, unknown>> & { readonly type: string };
 
 /**
- * Exchanges messages with an ad that is a program. It runs in a frame of the toolkit or in the host page, which then
- * passes the messages on.
+ * Exchanges messages with an ad that is a program. The program runs in a frame of the toolkit or in the host page,
+ * which then passes the messages on.
  */
 export class CreativeChannel extends Disposable {
   readonly sessionId = makeHexNonce();
@@ -28,7 +28,7 @@ export class CreativeChannel extends Disposable {
     this.getTarget()?.postMessage(JSON.stringify({ ...members, session: this.sessionId, type }), '*');
   }
 
-  /** Sends a message after `begin`, and keeps it until then. */
+  /** Sends a message to the program. Messages from before the call of `begin` are kept until then. */
   queue(type: string, members?: object): void {
     if (this.isReady) this.post(type, members);
     else this.waiting.push([type, members]);

@@ -45,7 +45,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     if (groups.length > 0) ad.setCompanionGroups(groups);
   }
 
-  /** Returns false if the ad has ended because required companions can't be shown. */
+  /** Shows the ad's companions. If required ones can't be shown, ends the ad and returns false. */
   protected showCompanions(): boolean {
     const ad = this.currentAd;
     try {
@@ -61,7 +61,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     return this.linear;
   }
 
-  /** Returns whether the value has changed. */
+  /** Sets whether the ad replaces the content. Returns true if this is a change. */
   protected setLinear(isLinear: boolean): boolean {
     const hasChanged = isLinear !== this.linear;
     this.linear = isLinear;
@@ -88,7 +88,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     this.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, undefined, seconds));
   }
 
-  /** Resumes the content only at the very end, because a listener may start the next manager. */
+  /** Hides the ad before the content resumes, because a listener may then start the next manager. */
   protected override releaseResources(): void {
     if (this.isConfigured()) this.display.hide();
     if (this.linear) this.dispatchAdEvent('contentResumeRequested');

@@ -89,7 +89,7 @@ function completeCreativeData(ad: VastAd, data: string): string {
   return serializeXml(document);
 }
 
-/** The survey page defines these attribute names. */
+/** Returns the texts that explain why the survey is shown, as attributes. The survey page defines their names. */
 function describeWhyThisAd(info: WhyThisAdInfo): Record<string, string | undefined> {
   const { genericMessageParts, gotItText, menuText, targetingReasonHeader, targetingReasons, trackingEvents } = info;
   const [prefix, link, suffix] = genericMessageParts ?? [];

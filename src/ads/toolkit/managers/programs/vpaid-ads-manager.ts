@@ -20,13 +20,16 @@ import { ProgramAdsManager } from './program-ads-manager';
 import { buildCreativeData, localizeSurveyUrl } from './survey-creative';
 
 const POLL_MS = 500;
-/** After this many polls (10 seconds) without an answer or progress, the program counts as failed. */
+/**
+ * The program is asked every half second how much time is left. After this many times without an answer or progress, it
+ * counts as failed.
+ */
 const MAX_IDLE_POLLS = 20;
 /** Remaining time that a program reports if its end depends on the viewer. */
 const TIME_UNKNOWN = -2;
 /** The value of `vpaidMode` with which the host page runs the program. */
 const HOST_DELEGATED = 2;
-/** Programs that are only a script run in this page. */
+/** This page loads programs that consist of a script only. */
 const loaderPagePath = '/sitead/js/loader13.html';
 
 const logIds = { start: 29, impression: 51, started: 52, incomplete: 56 };
@@ -200,7 +203,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     return this.currentAd?.getJavaScriptVpaidUrl() ?? '';
   }
 
-  /** Sends the program its data. It may ask for them more than once. */
+  /** Sends the program its data. Runs again if the program asks for its data once more. */
   private initCreative(): void {
     const ad = this.currentAd;
     if (!ad) return;
@@ -304,7 +307,9 @@ export class VpaidAdsManager extends ProgramAdsManager {
     if (!tellsTime || !this.isStuckAt(timeBefore)) this.idlePolls = 0;
   }
 
-  /** Whether the remaining time makes no progress. Surveys may stand still while they wait for an answer. */
+  /**
+   * Whether the remaining time should have changed, but hasn't. In surveys, it may stop while they wait for an answer.
+   */
   private isStuckAt(time: number): boolean {
     const { duration, isPaused, remainingTime } = this;
     this.isTimeTold ||= remainingTime >= 0;

@@ -6,14 +6,14 @@ import type { VastAd } from '../../model/vast-ad';
 import type { AdBreakAnswerEvent, AdsLoader } from '../../requests/ads-loader';
 import { getPlayedAds } from '../create-ads-manager';
 
-/** If so many sources have returned ads that haven't ended yet, no further source is asked. */
+/** While the ads of this many sources wait or play, no further source is asked. */
 const MAX_WAITING = 2;
 
 interface AdBreakAnswer {
   readonly source: AdBreakSource;
   /** The ads that will play. All others are left out, so that the first ad here is also the first one shown. */
   readonly ads: readonly VastAd[];
-  /** The ad server has left its place empty on purpose. */
+  /** True if the ad server has reserved the place, but deliberately left it empty. */
   readonly isLeftEmpty: boolean;
 }
 
@@ -45,7 +45,7 @@ export class AdBreakAnswers extends Disposable {
     this.giveUpRequest = this.loader.requestAdsForBreak(source.request, source);
   }
 
-  /** Ignores answers for other breaks, which use the same loader. */
+  /** Keeps the ads that the source has returned. Ignores answers for other breaks, which use the same loader. */
   private onLoaderAnswer({ ads, error, source }: AdBreakAnswerEvent): void {
     if (source !== this.awaitedSource) return;
     this.awaitedSource = undefined;
@@ -66,7 +66,9 @@ export class AdBreakAnswers extends Disposable {
     return this.askedCount < this.sources.length;
   }
 
-  /** Bumpers alone aren't enough: the ads that they announce may still come. */
+  /**
+   * Whether enough ads are waiting. Bumpers (clips that announce ads) aren't enough: the announced ads may still come.
+   */
   hasEnough(): boolean {
     const waiting = this.answers.slice(this.index);
     return waiting.length >= MAX_WAITING && waiting.some(({ source }) => !source.isBumper);

@@ -48,7 +48,7 @@ export class AdBreakController extends EventDispatcher {
   );
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endOverlay()));
-  /** Plays the ads that the break's current source has returned. */
+  /** Plays the ads of one source. Undefined before the break starts and after its end. */
   manager: AdsManager | undefined;
   private isAnnounced = false;
   private isStarted = false;
@@ -95,7 +95,7 @@ export class AdBreakController extends EventDispatcher {
   private onAnswer(hasFailed: boolean): void {
     if (hasFailed) {
       this.logMissingAds();
-      // This error means that no source of the break has any ads.
+      // All sources have answered, and none has returned an ad.
       if (this.answers.isEmpty() && !this.answers.hasSourceLeft()) {
         this.dispatchEvent(new AdErrorEvent(createAdLoadError(adErrors.noValidAds)));
       }
@@ -151,7 +151,7 @@ export class AdBreakController extends EventDispatcher {
       this.play(ads);
     } catch (error) {
       if (!(error instanceof AdError)) logError(error);
-      // A listener may have started the ads of the next source already.
+      // Goes on with the next source, unless a listener has done so already.
       if (this.answers.getCurrentAds() === ads) this.onAnswerPlayed();
     }
     if (!this.isDisposed()) this.answers.askNextSource();
@@ -168,7 +168,7 @@ export class AdBreakController extends EventDispatcher {
     manager.init(viewMode);
     if (volume !== undefined) manager.setVolume(volume);
     if (leavesContentPlaying(manager)) this.dispatchEvent('contentResumeRequested');
-    // A listener may have disposed this manager.
+    // A listener may have disposed this manager. In that case, its ads don't start.
     if (this.manager !== manager) return;
     const overlayTime = this.getOverlayTime(manager);
     manager.start();
@@ -188,12 +188,12 @@ export class AdBreakController extends EventDispatcher {
     managerEvents.listen(manager, 'adError', this.onManagerError);
     managerEvents.listen(manager, 'contentPauseRequested', this.onPauseRequest);
     managerEvents.listen(manager, 'contentResumeRequested', this.onAnswerPlayed);
-    // A program over the content ends only with this event: it hasn't paused the content.
+    // A program that lies over the content ends only with "allAdsCompleted": it has nothing to resume.
     managerEvents.listen(manager, 'allAdsCompleted', this.onAnswerPlayed);
     managerEvents.listen(manager, ['userClose', 'autoClose'], ({ type }) => this.dispatchEvent(type));
   }
 
-  /** Returns the seconds after which the overlay closes by itself, 0 if it doesn't. */
+  /** Returns the seconds after which the overlay closes by itself, or 0 if it doesn't. */
   private getOverlayTime({ kind }: AdsManager): number {
     const ad = this.getFirstAd();
     const creative = ad?.selectedCreative;
@@ -224,7 +224,7 @@ export class AdBreakController extends EventDispatcher {
     this.onAnswerPlayed();
   }
 
-  /** Goes on with the ads of the next source. Called while the manager of the last ads is still ending. */
+  /** Goes on with the ads of the next source, when those of the current source have played or failed. */
   private onAnswerPlayed(): void {
     this.answers.advance();
     this.playNextAnswer();
@@ -256,7 +256,7 @@ export class AdBreakController extends EventDispatcher {
   }
 }
 
-/** Whether the ads lie over the content. A program can do so, too. */
+/** Whether the content plays on behind the ads. This is so for overlays, and for programs that lie over the content. */
 function leavesContentPlaying(manager: AdsManager): boolean {
   const isProgram = manager.kind === 'vpaid' || manager.kind === 'flash_vpaid';
   return manager.kind === 'overlay' || (isProgram && !manager.getFirstAd()?.isLinear());

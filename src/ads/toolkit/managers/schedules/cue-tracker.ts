@@ -7,10 +7,10 @@ import type { AdContent } from '../ads-manager';
 import type { AdBreakController } from './ad-break-controller';
 
 const POLL_INTERVAL = 250;
-/** The end counts as reached this many seconds earlier, because durations are often rounded. */
+/** The end of the content counts as reached this many seconds earlier, because durations are often rounded. */
 const END_TOLERANCE = 2;
 
-/** How many seconds before a break something happens. If a value is missing, it never happens for such breaks. */
+/** How many seconds before a break something happens. Without a value, it never happens for breaks in this place. */
 interface CueLead {
   readonly midroll?: number;
   readonly postroll?: number;
@@ -36,7 +36,10 @@ export class CueEntry {
   ) {}
 }
 
-/** "requestAds" and "playAds" concern a due break. "adNotify" announces a break, "discardAdNotify" cancels that. */
+/**
+ * "requestAds": load the ads of a break. "playAds": play them. "adNotify": announce a break. "discardAdNotify": don't
+ * announce it any more.
+ */
 export class CueTrackerEvent extends Event {
   constructor(
     type: string,
@@ -103,7 +106,10 @@ export class CueTracker extends EventDispatcher {
     this.updateNotice();
   }
 
-  /** Returns the last of the breaks that the content has passed. Independent breaks are looked at separately. */
+  /**
+   * Returns the last break that the content has passed, and the last independent one (those come in addition to the
+   * others).
+   */
   private getDueEntries(): CueEntry[] {
     const passed = this.entries.filter(
       ({ timeOffset }) => timeOffset !== POSTROLL_OFFSET && timeOffset <= this.content.currentTime,
@@ -133,13 +139,16 @@ export class CueTracker extends EventDispatcher {
     this.dispatchEvent(new CueTrackerEvent('playAds', entry));
   }
 
-  /** Call this when the content has ended. */
+  /** Requests and plays the ads after the content. Call this when the content has ended. */
   playPostroll(): void {
     const entry = this.entries.find(({ timeOffset }) => timeOffset === POSTROLL_OFFSET);
     if (entry) this.requestAndPlay(entry);
   }
 
-  /** Whether the break is still due after its ads have loaded. If the viewer has left its place, it can play later. */
+  /**
+   * Whether the break is still due when its ads have loaded. If not, because the viewer has gone elsewhere, it can play
+   * later.
+   */
   isStillDue(entry: CueEntry): boolean {
     const isDue =
       entry.timeOffset === POSTROLL_OFFSET
@@ -149,7 +158,10 @@ export class CueTracker extends EventDispatcher {
     return isDue;
   }
 
-  /** While the viewer pauses, no break may play, except for the one before the content. */
+  /**
+   * Whether the viewer's position counts for this break. While the viewer pauses, only the break before the content may
+   * play.
+   */
   private isFollowing({ timeOffset }: CueEntry): boolean {
     return this.timer !== undefined || timeOffset <= PREROLL_OFFSET;
   }

@@ -18,7 +18,7 @@ export class AdBreakFrequencyCap {
     readonly capSeconds: number,
   ) {}
 
-  /** Whether the break comes too soon after the last ad, if the content plays on until then. */
+  /** Whether the break would come too soon after the last ad, even if the content plays on until the break. */
   isCapped({ sources: [source], timeOffset }: CappedBreak): boolean {
     if (timeOffset === PREROLL_OFFSET || this.capSeconds <= 0 || this.lastAdTime <= 0) return false;
     if (source.frequencyCapExempt && getAdsSdkFlags().isEnabled('disable_freqcap_for_tessil')) return false;

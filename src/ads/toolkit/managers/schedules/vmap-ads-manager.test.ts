@@ -35,7 +35,7 @@ function source(answer: string, properties: Partial<AdBreakSource> = {}): AdBrea
   return { request, isBumper: false, showBumper: false, ...properties };
 }
 
-/** An overlay that draws nothing and only raises events. */
+/** Stands for the manager of an overlay. Draws nothing, and only raises events. */
 class FakeOverlayManager extends AdsManager {
   override readonly kind = 'overlay';
 
@@ -79,7 +79,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Missing flags have the number 0, as in the player. */
+/** Sets the experiment flags. Missing flags have the number 0, as in the player. */
 function setFlags(flags: Record<string, number>): void {
   setAdsSdkFlags({
     isEnabled: (name) => Boolean(flags[name]),
@@ -152,7 +152,7 @@ test('each break plays once, in its place, while the viewer jumps about', async 
   expect(await watchAds()).toBe('');
   jumpTo(700);
   expect(await watchAds()).toBe('pause at600 resume');
-  // The viewer leaves this place before the ads have loaded.
+  // The break at 300 seconds is due, but the viewer leaves it before its ads have loaded. It plays later.
   jumpTo(350);
   jumpTo(100);
   expect(await watchAds()).toBe('');

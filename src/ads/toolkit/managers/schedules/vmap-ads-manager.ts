@@ -34,7 +34,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   /** The breaks that haven't ended yet, in the order of the schedule. */
   private readonly breaks = new Set<AdBreakController>();
   private currentBreak: AdBreakController | undefined;
-  /** The break whose ads have already decided whether the content pauses. */
+  /** The last break that has paused or resumed the content. The content no longer waits for this break. */
   private settledBreak: AdBreakController | undefined;
   private cueTracker: CueTracker | undefined;
   private frequencyCap: AdBreakFrequencyCap | undefined;
@@ -120,7 +120,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   // Breaks that are due
 
-  /** Call this while the viewer pauses or seeks: no break is due then. */
+  /** No break is due until `startCueTracker` is called. Call this while the viewer pauses or seeks. */
   pauseCueTracker(): void {
     this.cueTracker?.pauseCueTracker();
   }
@@ -143,7 +143,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       const isRequest = event.type === 'requestAds';
       if (!this.breaks.has(adBreak)) continue;
       if (this.frequencyCap?.isCapped(adBreak)) {
-        // The ads can be requested later, if the viewer comes back to this break.
+        // Skips the break. Its ads can be requested later, if the viewer comes back to it.
         if (isRequest) entry.isRequested = false;
         continue;
       }
@@ -154,13 +154,16 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     }
   }
 
-  /** The content waits for the break before it, even if the viewer has chosen another position meanwhile. */
+  /**
+   * Whether the break may play now. The break before the content may, even if the viewer has meanwhile chosen another
+   * position.
+   */
   private isDue(entry: CueEntry): boolean {
     const isAwaited = entry.timeOffset === PREROLL_OFFSET && !this.hasContentStarted;
     return isAwaited || this.cueTracker?.isStillDue(entry) === true;
   }
 
-  /** Checks which breaks are due. Returns whether the content must wait for one. */
+  /** Checks which breaks are due. Returns whether the content must wait for a break. */
   followContent(): boolean {
     if (!this.isContentInterrupted && !this.isCompleted) this.cueTracker?.onTimeUpdate();
     return this.hasBreakOnItsWay();
@@ -196,7 +199,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private playBreak({ adBreak, timeOffset }: CueEntry): void {
     if (this.currentBreak?.isPlaying()) {
-      // Without ads, this break doesn't replace the overlay that is still shown.
+      // A break without ads ends at once, so that it doesn't replace the overlay of the break before.
       if (!adBreak.getFirstAd()) {
         this.onBreakCompleted(adBreak);
         return;
@@ -209,7 +212,8 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       laterEntry.isRequested = true;
       this.cueTracker?.addEntry(laterEntry);
       this.releaseEventOf(adBreak);
-      // This event names no ad, because `currentBreak` isn't set. If it did, the player would make room for that ad.
+      // Raises the event without an ad, because `currentBreak` isn't set: for an ad, the player would make room
+      // already.
       this.resumeContent();
     } else {
       this.currentBreak = adBreak;
@@ -245,7 +249,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private onBreakCompleted(adBreak: AdBreakController): void {
     this.disposeBreak(adBreak);
-    // The content has waited for this break, and must not wait for another one.
+    // The content hasn't started, because it has waited for this break. It must not wait for another one.
     if (!this.hasContentStarted) this.resumeContent();
     const isOver = this.isContentCompleted && !adsSdkSettings.servicePlayerMode;
     if (this.breaks.size === 0 || isOver) this.completeAllAds();
@@ -267,7 +271,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     adBreak.dispose();
   }
 
-  /** Announces a break only if its ad pauses the content. Overlays don't. */
+  /** Announces a break, but only if its ad pauses the content. Overlays don't pause it. */
   private onAdNotify({ entry }: CueTrackerEvent): void {
     const { adBreak, timeOffset: adBreakTime } = entry!;
     if (adBreak.getFirstAd()?.isLinear()) this.dispatchEvent(new AdEvent('adNotify', undefined, { adBreakTime }));
@@ -289,7 +293,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.loader.acceptsPublicRequests = true;
     sendAdsSdkLogPing(SCHEDULE_LOG_ID, { cmpl: true });
     this.dispatchAdEvent('allAdsCompleted');
-    // If there was no break after the content, the session has already ended together with the content.
+    // Without a break after the content, the session has already ended together with the content.
     if (this.schedule.breaks.has(POSTROLL_OFFSET)) this.resetAdSession();
   }
 
@@ -322,7 +326,10 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     return this.companions.manager;
   }
 
-  /** Leaves out independent breaks, which aren't shown to viewers. */
+  /**
+   * Returns the start times of the breaks that viewers are shown. Independent breaks, which come in addition, aren't
+   * shown.
+   */
   override getCuePoints(): readonly number[] {
     const offsets = [...this.schedule.breaks].filter(
       ([offset, [source]]) => offset >= POSTROLL_OFFSET && source?.breakType !== AdBreakKind.Independent,
@@ -354,7 +361,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     return this.currentBreak?.getFirstAd();
   }
 
-  /** Ends the whole break, not only the muted ad. */
+  /** Ends the whole break when the viewer mutes an ad, not only that ad. */
   override muteAd(): void {
     const manager = this.getDelegate();
     if (!manager) return;

@@ -9,7 +9,7 @@ import type { VideoAdPlayback } from './video-ad-playback';
 
 const END_SLATE_LOG_ID = 34;
 
-/** Shows a companion or a card for some seconds after the ad's video. The ad ends only after them. */
+/** Shows a companion or a card for some seconds after the ad's video. The ad only ends when this time is over. */
 export class AdEndcap extends Disposable {
   private display: EndcapDisplay | undefined;
   private slate: HTMLElement | undefined;
@@ -20,7 +20,7 @@ export class AdEndcap extends Disposable {
     super();
   }
 
-  /** Returns false if the ad has nothing to show after its video. */
+  /** Shows the companion or card. Returns false if the ad has none for the time after its video. */
   showEndcap(): boolean {
     const { ad, adUi, manager } = this.playback;
     const { endcapCompanion } = ad;
@@ -85,7 +85,7 @@ export class AdEndcap extends Disposable {
     this.playback.manager.dispatchAdEvent('resume');
   }
 
-  /** Stops the countdown. Listeners must know this, because the ad may now stay for long. */
+  /** Stops the countdown. Raises "pause", because the ad may now stay for a long time. */
   pause(): void {
     this.display?.pause();
     this.playback.manager.dispatchAdEvent('pause');
@@ -95,7 +95,7 @@ export class AdEndcap extends Disposable {
     return this.display?.getElapsedTime() ?? 0;
   }
 
-  /** Reports only the first click. */
+  /** Reports a click on the companion or card, but only the first one. */
   reportAction(): void {
     if (!this.display || this.isActionReported) return;
     this.isActionReported = true;
@@ -111,7 +111,7 @@ export class AdEndcap extends Disposable {
     this.playback.manager.completeAd(event);
   }
 
-  /** Shows the player's controls again, even if the player has already loaded the next video. */
+  /** Removes the companion or card, and shows the player's controls again. */
   private remove(): void {
     if (!this.display) return;
     const { adUi, player } = this.playback;

@@ -3,7 +3,10 @@ import type { AdPlaybackOptions } from '../../display/ad-playback-options';
 import type { AdUi } from '../../display/ad-ui';
 import type { VastAd } from '../../model/vast-ad';
 
-/** Flags that turn on another timeout, and those with its value. If several are on, the last one counts. */
+/**
+ * Flags that replace the time limit for loading, each with the flag for its value. If several are on, the last one
+ * counts.
+ */
 const timeoutFlags: readonly (readonly [isUsed: string, milliseconds: string])[] = [
   ['use_variable_load_timeout', 'variable_load_timeout_ms'],
   ['use_variable_load_timeout_ads_backend', 'variable_load_timeout_ms_ads_backend'],
@@ -17,7 +20,7 @@ function getLoadTimeout({ loadTimeout }: AdsRenderingSettings): number {
   );
 }
 
-/** Extensions that may have tracking addresses for the annotation over an ad. The last one counts. */
+/** The extensions in which ad servers send tracking addresses for the annotation over an ad. The last one counts. */
 const annotationExtensions = ['Adlume', 'brenta', 'ULMAR'] as const;
 const annotationEvents: readonly (readonly [name: string, event: string])[] = [
   ['cta_annotation_clicked', 'annotation_click'],
@@ -39,7 +42,7 @@ function getAnnotationTracking({ extensions }: VastAd): Record<string, string> {
 /** Properties of the ad that only its manager knows. */
 interface AdTraits {
   readonly isPharma: boolean;
-  /** A card of the ad leads to its advertiser's site. */
+  /** Whether one of the ad's cards leads to the advertiser's site. */
   readonly hasCallToAction: boolean;
   readonly hasOnlyWebsiteCards: boolean;
 }

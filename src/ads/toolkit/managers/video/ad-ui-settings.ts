@@ -12,7 +12,7 @@ import { type AdUiConfig, createAdUiConfig } from '../../ui/ad-ui-config';
 import { adUnitAdUiLearnMoreTemplate, adUnitAdUiTemplate } from '../../ui/overlay-templates';
 import { getPlayedCreative } from './media-choice';
 
-/** Whether the ad is for a medicine. Such ads have rules of their own. */
+/** Whether the ad is for a medicine. The player gets this as an argument. */
 export function isPharmaAd(ad: VastAd, mediaUrl: string): boolean {
   return isPharmaUrl(mediaUrl) || Boolean(ad.extensions.Adlume?.isPharma);
 }
@@ -22,13 +22,13 @@ export const showsAdvertiserDomain = () => adsSdkSettings.servicePlayerMode && !
 const preSkipExperiments = [324123001, 324123021];
 const SKIP_EXPERIMENT = 420706069;
 
-/** Some pages take part in experiments with other skip buttons. */
+/** Applies the experiments with other skip buttons, in which some pages take part. */
 export function applySkipExperiments(): void {
   if (preSkipExperiments.some(isAdsExperimentActive)) adsSdkSettings.preSkipLayout = true;
   if (isAdsExperimentActive(SKIP_EXPERIMENT)) adsSdkSettings.skipExperiment = true;
 }
 
-/** Builds the settings of the ad UI. `hasFreeTouch`: on this phone, the page handles the clicks on the ad. */
+/** Builds the settings of the ad UI. `hasFreeTouch` means that on this phone, the page handles the clicks on the ad. */
 export function buildAdUiConfig(
   ad: VastAd,
   mediaUrl: string,
@@ -41,7 +41,7 @@ export function buildAdUiConfig(
   const learnMore = showsAdvertiserDomain() || isAnnotated || Boolean(ad.extensions.Adlume?.showsAnnotations);
   const isBumper = ad.isBumper();
   const skipOffset = isBumper ? undefined : getSkipOffset(ad);
-  // Outside the player, the ad has no other UI. The following ads use these settings, too.
+  // Outside the player, such an ad needs the toolkit's full UI. The ads after it get the full UI, too.
   if (!servicePlayerMode && (learnMore || needsFullUi(ad, settings, hasFreeTouch))) {
     settings.adClickThrough = settings.useFullAdUi = true;
   }

@@ -44,7 +44,7 @@ export class AdVideoLinks {
     this.onShareClicked();
   }
 
-  /** Returns the address that is called when viewers share the ad. */
+  /** Returns the address to which uses of the share button are reported. */
   getSharePingUrl(): string {
     const { extensions, selectedCreative } = this.playback.ad;
     return extensions.Adlume?.conversionUrl || selectedCreative?.getChainTrackingEntries('start')[0]?.url || '';
@@ -58,7 +58,10 @@ export class AdVideoLinks {
     sendLabeledPing(this.getSharePingUrl(), 'sharebuttondisplayed');
   }
 
-  /** Reports a view of the service's video. In its own player, the service counts views without this. */
+  /**
+   * Reports a view of the ad, which is a video of the service. In its own player, the service counts views without
+   * this.
+   */
   sendStatsPing(): void {
     const { ad, manager, player } = this.playback;
     const isCounted = adsSdkSettings.servicePlayerMode || manager.display.prefersServiceVideo();

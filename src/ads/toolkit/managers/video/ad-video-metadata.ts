@@ -68,7 +68,7 @@ async function sendDataApiRequest(kind: string, id: string, part: string, fields
   return JSON.parse(responseText || '{}');
 }
 
-/** Looks up title and channel of an ad that is a video of the service, and completes its cards and companions. */
+/** For ads that are videos of the service: looks up title and channel, and completes the ad's cards and companions. */
 export class AdVideoLookup extends Disposable {
   constructor(private readonly playback: VideoAdPlayback) {
     super();
@@ -82,7 +82,7 @@ export class AdVideoLookup extends Disposable {
     return findCallToActionCard(ad) !== undefined;
   }
 
-  /** Passes the ad's cards to the player. If a lookup fails, only its data is missing. */
+  /** Passes the ad's cards to the player. If title or channel can't be looked up, the cards are shown without them. */
   async pushAdInfoCards(): Promise<void> {
     const { ad, adUi, manager } = this.playback;
     const { serviceVideoId } = ad;
@@ -97,7 +97,9 @@ export class AdVideoLookup extends Disposable {
     } catch {}
   }
 
-  /** Throws if the ad has ended before an answer comes. */
+  /**
+   * Looks up the ad's title and channel, and returns the channel. Throws if the ad has ended before the answer comes.
+   */
   private async fetchAdMetadata(videoId: string): Promise<ChannelInfo | undefined> {
     const video = await lookUpVideoMetadata(videoId);
     this.assertWanted(video.videoId === videoId);
@@ -147,7 +149,7 @@ export class AdVideoLookup extends Disposable {
     if (takesWebsiteCards && !qualifiesForVideoCardEndcap(ad)) fillEndcapWebsiteCard(ad, channel);
   }
 
-  /** If the card is complete, the channel may be missing. */
+  /** Makes a companion from the ad's website card. The channel is only needed if the card lacks a text or a picture. */
   private addWebsiteActionsCompanion(channel: ChannelInfo | undefined): void {
     const { ad, manager } = this.playback;
     if (ad.companionEntries[0]?.builtByToolkit) return;
@@ -164,7 +166,7 @@ export class AdVideoLookup extends Disposable {
     let cardsXml = hasCardsBesideDrawer(ad) ? (InfoCards?.xml ?? '') : '';
     if (hasCallToAction && channel) cardsXml = buildWebsiteCardInfoCardsXml(ad, channel);
     const trackingXml = InfoCardsTracking?.xml;
-    // The player waits for cards, so it gets at least a blank text.
+    // The player waits for the cards of such an ad, so it gets at least a blank text.
     if (!cardsXml && !trackingXml && hasCallToAction) cardsXml = ' ';
     player.addInfoCardXml(ad.serviceVideoId!, cardsXml || undefined, trackingXml);
   }

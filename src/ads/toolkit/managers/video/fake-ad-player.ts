@@ -6,7 +6,7 @@ export class FakeAdPlayer {
   private readonly listeners = new Map<string, (event: { data: unknown }) => void>();
   private time = 0;
   muted = false;
-  /** Called as soon as a file is loaded or unloaded, like listeners of the real player. */
+  /** Called when a file is loaded or unloaded. Tests use this in place of a listener of the real player. */
   onDataChange = () => {};
 
   readonly api = {

@@ -10,11 +10,14 @@ const hasPlacement = (card: AdCard, name: string) => card.getCardPlacement().get
 export const findCallToActionCard = ({ adCards }: VastAd) =>
   adCards.find((card) => isWebsiteCard(card) && hasPlacement(card, 'show_in_cta'));
 
-/** Whether any card is shown outside the player's card drawer. */
+/** Whether any card is shown outside the player's card drawer, the panel that viewers can open. */
 export const hasCardsBesideDrawer = ({ adCards }: VastAd) =>
   adCards.some((card) => hasPlacement(card, 'hide_in_drawer'));
 
-/** Returns the card with the link to the advertiser as XML for the player. The channel fills in what the card lacks. */
+/**
+ * Returns the card with the link to the advertiser as XML for the player. Data that the card lacks come from the
+ * channel.
+ */
 export function buildWebsiteCardInfoCardsXml(ad: VastAd, channel: ChannelInfo): string {
   const card = findCallToActionCard(ad);
   if (!card) return '';

@@ -15,7 +15,7 @@ enum LogId {
   LoadTimeout = 45,
 }
 
-/** Returns the creative that plays. Ads of the contextual network have it in their wrapper. */
+/** Returns the creative that plays. Ads of the contextual network may have it in their wrapper. */
 export function getPlayedCreative(ad: VastAd): LinearCreative | undefined {
   const { selectedCreative } = ad;
   return ad.getRedirectedCreative() ?? (selectedCreative instanceof LinearCreative ? selectedCreative : undefined);

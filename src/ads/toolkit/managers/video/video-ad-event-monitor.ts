@@ -42,7 +42,7 @@ const singleUiEvents = [
 export interface MonitoredParts {
   readonly player: AdVideoPlayer;
   readonly adUi?: AdUi;
-  /** The button that explains why the ad is shown. Only for ads without `adUi`. */
+  /** The button that explains why the ad is shown. Only set if there is no `adUi`. */
   readonly adInfoButton?: EventDispatcher;
   readonly clickElement: HTMLElement | null;
 }
@@ -52,7 +52,7 @@ export interface MonitoredParts {
  * the ad's servers, then to listeners.
  */
 export class VideoAdEventMonitor extends EventDispatcher {
-  /** The seconds after which a view counts as engaged; -1 for ads that can't be skipped. */
+  /** A view of the ad counts as "engaged" after this many seconds; -1 for ads that can't be skipped. */
   engagedViewSeconds = -1;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private parts: MonitoredParts | undefined;
@@ -98,7 +98,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.sources.listen(source, types, ({ type }: Event) => emit.call(this, eventAliases[type] ?? type));
   }
 
-  /** Called when the ad has started. Other events of the player are ignored until then. */
+  /** Called when the ad has started. All other events of the player are only handled from now on. */
   private onStart(): void {
     if (!this.parts) return;
     const { adUi, clickElement, player } = this.parts;
@@ -124,7 +124,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.emitVideoAdEvent(type);
   }
 
-  /** Does nothing after a listener has stopped the monitor. */
+  /** Reports an event to the ad's servers and to listeners. Does nothing after a listener has stopped the monitor. */
   private emitVideoAdEvent(type: string): void {
     if (!this.parts) return;
     const { adUi, player } = this.parts;
@@ -186,7 +186,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.emitOnce('complete');
   }
 
-  /** Called with reports on how much of an ad was seen. Ignores other ads than the current one. */
+  /** Called with reports on how much of an ad was seen. Ignores reports about other ads than the current one. */
   private onActivityEvent({ type, data }: AdEvent): void {
     const { eventName, queryId, viewabilityString } = data as ActivityEventData;
     const name = viewabilityImpressionNames.find((other) => other === (eventName ?? type));

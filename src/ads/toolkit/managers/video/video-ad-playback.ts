@@ -28,13 +28,13 @@ import { getPlayedCreative } from './media-choice';
 import { VideoAdEventMonitor } from './video-ad-event-monitor';
 import type { VideoAdsManager } from './video-ads-manager';
 
-/** After this many seconds, the view of a skippable ad counts as engaged. */
+/** If an ad can be skipped, its view counts as "engaged" after this many seconds. */
 const ENGAGED_VIEW = 30;
 /** Allowed difference in seconds between a file's duration and the one in the ad server's response. */
 const DURATION_TOLERANCE = 2;
 const PRECAP_MS = 2000;
 
-/** Events of the monitor that are raised again with the current ad. */
+/** Events of the monitor that the ads manager raises, too, together with the current ad. */
 const passedEvents = [
   'impression',
   'viewable_impression',
@@ -63,7 +63,7 @@ export class VideoAdPlayback extends Disposable {
   /** Address of the ad's file, as the player returns it. */
   private loadedUrl = '';
   hasStarted = false;
-  /** False while the advertiser's card or a notice is still shown before the ad. */
+  /** False until the advertiser's card and the notice before the ad have disappeared. */
   mayPlay = false;
   private isDurationChecked = false;
   private wasPausedBeforeAdInfo = false;
@@ -118,7 +118,10 @@ export class VideoAdPlayback extends Disposable {
     return config;
   }
 
-  /** If the ad server's settings for the UI are invalid, the ad plays without one. */
+  /**
+   * Creates the UI over the ad. Returns nothing if the ad server's settings are invalid: the ad then plays without a
+   * UI.
+   */
   private createAdUi(): AdUi | undefined {
     const { ad, manager } = this;
     const container = manager.display.getUiContainer();
@@ -137,7 +140,10 @@ export class VideoAdPlayback extends Disposable {
     }
   }
 
-  /** For phones that play videos only in fullscreen: the button is visible before and after the ad. */
+  /**
+   * Creates a button that explains the ad, on phones that play videos only in fullscreen. It is visible before and
+   * after the ad.
+   */
   private createAdInfoButton(): AdInfoButton | undefined {
     const isWanted = getAdsSdkFlags().isEnabled('mweb_add_ad_info_button_on_fullscreen_only_devices');
     if (!isWanted || !isHandheldIos() || getIosVersion() >= 10) return undefined;
@@ -214,7 +220,7 @@ export class VideoAdPlayback extends Disposable {
     this.player.showControls();
   }
 
-  /** Phones that play videos only in fullscreen first show a notice that an ad follows. */
+  /** Plays the ad. Phones that play videos only in fullscreen first show a notice that an ad follows. */
   private playAfterNotice(): void {
     const { display, renderingSettings } = this.manager;
     const playsInline = renderingSettings.notFullscreenOnlyDevice && getIosVersion() >= 10;
@@ -236,7 +242,7 @@ export class VideoAdPlayback extends Disposable {
     adUi?.setAdStarted();
   }
 
-  /** Tells pages that draw companions by themselves to show this one. */
+  /** On pages that draw companions by themselves, raises the event at which they show the ad's companion. */
   showPageCompanion(): void {
     const { servicePlayerMode, pageRendersCompanions } = adsSdkSettings;
     const { companionsAllowed, playerRenderer } = this.ad;
@@ -255,7 +261,7 @@ export class VideoAdPlayback extends Disposable {
     adUi?.update(time, endcap.isShown() ? duration : player.getBufferedTime(), duration, position, totalAds);
   }
 
-  /** Reports a wrong duration to the ad's servers. The ad plays on. */
+  /** Reports to the ad's servers if the file's duration isn't the announced one. The ad plays on. */
   private checkDuration(): void {
     this.isDurationChecked = true;
     const { ad, manager, player } = this;
@@ -276,7 +282,7 @@ export class VideoAdPlayback extends Disposable {
     return getPlayedCreative(this.ad)?.clickThroughUrl;
   }
 
-  /** If there is a button that leads to the advertiser, a click on the ad only pauses or resumes it. */
+  /** Opens the advertiser's page. If there is a button for that, a click on the ad only pauses or resumes it. */
   private onClick(): void {
     if (!this.adUi?.config.showLearnMore) this.openClickThrough();
     else if (this.player.isPaused()) this.manager.resume();
@@ -321,7 +327,7 @@ export class VideoAdPlayback extends Disposable {
     this.sources.removeAll();
   }
 
-  /** Leaves the player alone if it has already loaded another ad. */
+  /** Unloads the ad, unless the player has already loaded another one. */
   protected override releaseResources(): void {
     this.endBrandPrecap();
     super.releaseResources();

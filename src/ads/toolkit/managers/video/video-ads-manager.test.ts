@@ -51,7 +51,7 @@ beforeEach(() => {
   pings = [];
   events = [];
   vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => {
-    // Leaves out the toolkit's log, which one page in a hundred sends.
+    // Leaves out requests of the toolkit's log, which only some pages send.
     if (!url.includes('gen_204')) pings.push(url.replace('http://ads.test/', ''));
   });
   vi.spyOn(window, 'open').mockReturnValue(null);
@@ -95,7 +95,7 @@ const clickOn = (name: string) => container.querySelector<HTMLElement>(`.${name}
 
 test('an ad that plays through tells its server each step once, in order', () => {
   startAds(makeAd('a'), makeAd('b'));
-  // The player disposes the manager at this event, too.
+  // Does the same as the player, which disposes the manager at this event.
   manager.listen('complete', () => manager.destroy());
   expect(player.cued).toMatchObject([
     { type: 2, ad_id: 'a', url_encoded_third_party_media: 'url=http%3A%2F%2Fads.test%2Fa%20b.mp4&type=video%2Fmp4' },

@@ -39,7 +39,7 @@ export class VideoAdsManager extends AdsManager {
     latency.setLatencyParameter('qqid', ads[0]?.getViralQueryId() ?? '');
   }
 
-  /** Numbers the video ads. The service's player shows only one of them. */
+  /** Numbers the video ads. In the service's player, only the first one counts. */
   private numberLinearAds(): void {
     const linearAds = this.ads.filter((ad) => ad.getLinearCreative());
     const totalAds = adsSdkSettings.servicePlayerMode ? Math.min(linearAds.length, 1) : linearAds.length;
@@ -57,7 +57,7 @@ export class VideoAdsManager extends AdsManager {
     this.dispatchAdEvent('adMetadata');
   }
 
-  /** Ignores errors: they occur again when the ad starts, and are reported then. */
+  /** Loads the first ad's file. Ignores errors: they occur again when the ad starts, and are reported then. */
   private preloadCurrentAd(): void {
     try {
       const ad = this.getCurrentAd();
@@ -66,7 +66,7 @@ export class VideoAdsManager extends AdsManager {
     } catch {}
   }
 
-  /** Runs the step asynchronously, unless another ad is current by then. */
+  /** Runs the step asynchronously. Does nothing if another ad has become the current one meanwhile. */
   private runForAd(ad: VastAd, step: () => void): void {
     this.steps.runAsync(() => {
       if (ad === this.currentAd) step();
@@ -79,7 +79,7 @@ export class VideoAdsManager extends AdsManager {
 
   private loadAd(ad: VastAd, file: MediaFile): VideoAdPlayback {
     const playback = this.playback ?? new VideoAdPlayback(this, ad, file);
-    // While the file loads, a listener may dispose the manager.
+    // A listener may have disposed the manager while the file was loaded.
     if (this.isDisposed()) playback.dispose();
     else this.playback = playback;
     return playback;
@@ -145,7 +145,7 @@ export class VideoAdsManager extends AdsManager {
   }
 
   private advanceToNextAd(): void {
-    // A listener may have disposed the manager.
+    // A listener may have disposed the manager. In that case, no other ad starts.
     if (this.isDisposed()) return;
     this.hidePageCompanion();
     if (this.hasNextAd()) {
@@ -199,12 +199,12 @@ export class VideoAdsManager extends AdsManager {
   /** Reports the error, then starts the next ad. */
   override failCurrentAd(error: AdError): void {
     if (this.isDisposed()) return;
-    // Events that the player raises while it stops aren't another failure.
+    // Ignores the events that the player raises while it stops: they would count as another failure.
     this.playback?.stopMonitoring();
     this.pingAdErrorUrls(error);
     const isLast = !this.hasNextAd();
     if (isLast && !this.hasShownAd) this.companions.emptyCompanionSlots();
-    // If other ads were shown, a last one that can't even be loaded is only logged.
+    // If other ads were shown, and the last one can't even be loaded, its error is only logged.
     if (isLast && (this.playback || !this.hasShownAd)) this.dispatchEvent(new AdErrorEvent(error));
     else this.dispatchAdEvent('log', error);
     if (this.isDisposed()) return;
@@ -240,7 +240,7 @@ export class VideoAdsManager extends AdsManager {
     else this.player.pause();
   }
 
-  /** Does nothing while a card or a notice is shown before the ad, which starts by itself afterwards. */
+  /** Resumes the ad. Does nothing while a card or notice is shown before the ad, which then starts by itself. */
   override resume(): void {
     this.assertAdsManagerConfigured();
     const { endcap, mayPlay } = this.playback ?? {};
@@ -337,7 +337,7 @@ export class VideoAdsManager extends AdsManager {
 
   // The end
 
-  /** Logs errors of the player's listeners, so that the next ad or the content follows in any case. */
+  /** Ends the current ad. Errors of listeners are only logged, so that the next ad or the content always follows. */
   private releaseAd(): void {
     const { playback } = this;
     this.playback = undefined;
@@ -348,7 +348,7 @@ export class VideoAdsManager extends AdsManager {
     }
   }
 
-  /** Resumes the content only at the very end, because a listener may start the next manager. */
+  /** Releases the ad before the content resumes, because a listener may then start the next manager. */
   protected override releaseResources(): void {
     this.steps.dispose();
     if (this.hasShownAd && !this.display.usesServicePlayer()) this.releaseOwnElement();
@@ -361,7 +361,7 @@ export class VideoAdsManager extends AdsManager {
     super.releaseResources();
   }
 
-  /** Without this, phones keep showing the last picture of the toolkit's own element. */
+  /** Resets the toolkit's own media element, because phones would keep showing the ad's last picture. */
   private releaseOwnElement(): void {
     const { player } = this;
     if (!player.isPaused() && !player.isEnded()) player.pause();

@@ -50,7 +50,7 @@ export class VideoWallCompanion extends Disposable {
     };
   }
 
-  /** Accepts messages only from the companion's frame, and only if that still has its original address. */
+  /** Handles messages of the companion's frame. Ignores all other frames, and this one if its address has changed. */
   private onCompanionFrameMessage({ data, origin, source }: MessageEvent): void {
     if (origin !== new URL(this.url, location.href).origin) return;
     const frame = [...document.querySelectorAll('iframe')].find(({ contentWindow }) => contentWindow === source);
