@@ -9,7 +9,7 @@ const channel = {
   profile_picture: '/vi/zvMore00001/default.jpg',
 };
 
-/** Makes a sample with a channel. The embed page and the answer about the video both describe it. */
+/** Makes a video that belongs to a channel. The embed page and the answer about the video both describe the channel. */
 function makeSample(id: string, title: string, layoutFlag: string, texts = {}): Sample {
   const info = { ...channel, ...texts };
   return {

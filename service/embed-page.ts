@@ -86,11 +86,14 @@ const preloadCore = (playerUrl: string) =>
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;
 
-/** The video's picture. It is visible through the player, whose own picture comes later, with the controls. */
+/**
+ * Shows the video's poster behind the player, which is transparent at first. The player's own poster comes later, with
+ * the controls.
+ */
 function showPoster(origin: string, videoId: string): string {
   const show = (...names: string[]) =>
     `#player { background: ${names.map((name) => `center / cover url(${getPosterUrl(origin, videoId, name)})`)} }`;
-  // The small picture loads fast. The larger one, which then covers it, has the size that the player will choose.
+  // The small poster loads fast. The larger one, which then covers it, has the size that the player will choose.
   return `<style class="poster">
 ${show('mqdefault')}
 @media (min-width: 321px), (min-height: 181px) { ${show('sddefault', 'mqdefault')} }

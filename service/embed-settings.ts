@@ -25,19 +25,25 @@ const publicArguments = [
   'start',
 ];
 
-/** Returns "de" or "de_AT", for instance. The player's own texts stay English, as this service has no translations. */
+/**
+ * Returns the language that the page's address names, such as "de" or "de_AT". The player's own texts stay English, as
+ * this service has no translations.
+ */
 function getLanguage({ searchParams }: URL): string {
   const language = searchParams.get('hl')?.replace('-', '_') ?? '';
   return /^[a-z]{2,3}(_\w+)?$/i.test(language) ? language : 'en_US';
 }
 
-/** The player repeats only playlists, so a single video becomes a playlist of one. */
+/**
+ * Returns the arguments that repeat a video. The player repeats only playlists, so a single video becomes a playlist of
+ * one.
+ */
 function describeLoop(query: URLSearchParams, videoId: string) {
   if (query.get('loop') !== '1') return {};
   return { loop: '1', playlist: query.get('playlist') ?? (query.has('list') ? undefined : videoId) };
 }
 
-/** With `authuser` in the address, the viewer is signed in. This service has only one account. */
+/** Describes the viewer, who is signed in if the address contains `authuser`. This service has only one account. */
 function describeViewer(url: URL) {
   const { searchParams } = url;
   if (!searchParams.has('authuser')) return {};
@@ -49,7 +55,7 @@ function describeViewer(url: URL) {
 }
 
 /**
- * Arguments that the player can do without. `fflags` makes it load some modules only after the first picture, and
+ * Arguments that the player can do without. `fflags` makes it load some modules only after the first video frame, and
  * repeat a request for the video's information that gets no answer for 10 seconds.
  */
 function describeMore(url: URL, videoId: string, video: Video | undefined, referrer: string | undefined) {

@@ -81,7 +81,7 @@ const renderer = {
   elements: elements.map((element) => ({ endscreenElementRenderer: { startMs, endMs: 60_000, ...element } })),
 };
 
-/** Some videos contain only the address of their end screen. This returns that end screen. */
+/** Returns the end screen for videos whose own data contain only its address. */
 export function answerEndscreen(): Answer {
   return { status: 200, type: 'application/json; charset=utf-8', body: `)]}${JSON.stringify(renderer)}` };
 }

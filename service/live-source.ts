@@ -22,7 +22,10 @@ export class LiveSource {
   breakTime = this.startTime;
   /** When the broadcast ends, in milliseconds since 1970: no segment follows. Only tests set this time. */
   endTime = Number.POSITIVE_INFINITY;
-  /** When the encoder stops, in milliseconds since 1970. Tests that restart it move `startTime`, too. */
+  /**
+   * When the encoder stops, in milliseconds since 1970: no new segments come, but the broadcast isn't over. Set by
+   * tests.
+   */
   silentTime = Number.POSITIVE_INFINITY;
 
   /**

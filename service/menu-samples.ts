@@ -1,6 +1,6 @@
 import type { AdaptiveFormat, SampleExtras } from './catalogue';
 
-/** The cameras among which the viewer can choose. Each is a video of its own, whose picture the menu shows. */
+/** The cameras among which the viewer can choose. Each is a video of its own, whose thumbnail the menu shows. */
 const cameras: Record<string, string>[] = [
   { id: 'zvCameras', title: 'On the stage' },
   { id: 'zvSampleVp9', title: 'From the left', thumbnail_url: '/vi/zvMore00002/default.jpg' },

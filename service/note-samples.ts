@@ -35,7 +35,7 @@ function describeNote(note: Note): string {
 
 const black = 'fgColor="16777215" bgColor="0"';
 
-/** A note for each style, and one for every other behaviour. */
+/** Notes on the video: at least one in each style, and one for each other feature. */
 const notes: Note[] = [
   {
     id: 'speech',

@@ -1,6 +1,6 @@
 import type { SampleExtras } from './catalogue';
 
-/** The suggested videos. All play the same clip, but have their own titles and pictures. */
+/** The suggested videos. All play the same clip, but have their own titles and thumbnails. */
 const suggestions: { title: string; author: string; views: string; length_seconds?: number }[] = [
   { title: 'Twelve ways to fold a paper boat', author: 'Harbour Crafts', views: '1.2M views', length_seconds: 754 },
   { title: 'Night train to the coast', author: 'Slow Rails', views: '48K views', length_seconds: 3725 },

@@ -57,8 +57,8 @@ export function getMediaUrl(
 }
 
 /**
- * Describes the first media for pages that show the first picture early. Returns undefined if something may come before
- * it, such as an ad.
+ * Describes the first media for pages that show the first video frame early. Returns undefined if something may come
+ * before it, such as an ad.
  */
 export function describeFirstPicture({ clip }: Catalogue, id: string, video: Video, url: URL, quality: string | null) {
   if (!isQualityName(quality) || video.ads || video.info || video.hasManifest) return undefined;
@@ -121,7 +121,7 @@ export function getPosterUrl(origin: string, id: string, name: string): string {
   return `${origin}/vi/${id}/${name}.jpg`;
 }
 
-/** Arguments with the addresses of the video's pictures. The embed page and the answer about the video have them. */
+/** Arguments with the addresses of the video's posters. The embed page and the answer about the video have them. */
 export function describePosters(origin: string, id: string): Record<string, string> {
   return Object.fromEntries(posters.map(({ key, name }) => [key, getPosterUrl(origin, id, name)]));
 }

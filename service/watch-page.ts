@@ -12,7 +12,7 @@ h1 { font-size: 20px }
 @media (min-width: 900px) { #page { grid-template-columns: minmax(0, 1fr) 300px } #shelf { grid-column: 1 / -1 } }
 `;
 
-/** The functions by which the ads show something beside the player. They look for these names in the page. */
+/** Global functions of the page, by which the player's ads show something beside the player. */
 const pageFunctions = `
 const getPart = (id) => document.getElementById(id);
 const fillSlot = () => {

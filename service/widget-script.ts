@@ -18,7 +18,8 @@ startWidgetKit();
 for (const widget of widgets) widget.register();
 setPageGlobal('sampleWidgets', widgets);
 
-// The widget kit needs this function and these events. The service's real pages have them, too.
+// Like the service's real pages, offers a global function that publishes events, and publishes one when the page
+// scrolls. The widget kit needs both.
 setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
 addEventListener('scroll', () => publishGlobalTopic('page-scroll'));
 

@@ -93,7 +93,7 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await waitForVideo(page);
   expect(await page.evaluate('document.fullscreenElement')).toBeNull();
   const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'skip'];
-  // Leaves out the events that say how far the ad got, because that differs between machines.
+  // Leaves out the events that say how far the ad got, because they differ between machines.
   const getDeeds = () => getTracked('tea').filter((event) => !/quartile|midpoint/i.test(event));
   await expect.poll(getDeeds).toEqual(events.sort());
 

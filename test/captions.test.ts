@@ -24,8 +24,8 @@ const command = <T>(text: string) => page.evaluate<T>(`document.querySelector('.
 const getButton = () => page.getByRole('button', { name: 'Subtitles/closed captions' });
 
 /**
- * Waits until the captions show the current line, which changes every three seconds. Lines before the second `from`
- * don't count.
+ * Waits until the captions show the current line, which changes every three seconds. Ignores lines that begin before
+ * `from`, a time in seconds.
  */
 const waitForLine = (word: string, from = 0) =>
   page.waitForFunction(`(() => {

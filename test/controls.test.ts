@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 afterEach(() => page.close());
 
-/** Opens a player. `missing` is a file that the service doesn't find, either never or only the first `tries` times. */
+/** Opens a player. The service doesn't find the file `missing`: never, or only the first `tries` times. */
 async function openPlayer(
   query = '',
   missing = '',

@@ -65,8 +65,8 @@ test.concurrent.each(cases)('every quality of $id begins as itself in $place', a
 });
 
 /**
- * Runs in the page. Calls `onMoment` as soon as `seconds` of the picture are buffered. `longestStand` says how many
- * seconds playback was ahead of the visible picture at most.
+ * Runs in the page. Calls `onMoment` as soon as `seconds` of the picture are buffered. `longestStand` is the longest
+ * time, in seconds, by which the visible picture has been behind the playback position.
  */
 const pictureWatch = (seconds: number) => `
   const { addSourceBuffer } = MediaSource.prototype;
@@ -134,8 +134,8 @@ async function measure(id: string, quality: string, init: string): Promise<strin
 const list = (words: string[]) => [...new Set(words)].join(' and ');
 
 /**
- * Returns "each byte once" if one video and one sound format were fetched, and no byte of them twice. If not, returns
- * the requests.
+ * Returns "each byte once" if only one video format and one sound format were fetched, and no byte of them twice. In
+ * any other case, returns the requests.
  */
 function describeWaste(fetched: string[]): string {
   const ends = new Map<string, number>();

@@ -11,7 +11,7 @@ afterAll(() => pages?.close());
 
 test('a live stream stops for the breaks that it announces, and is back at its head afterwards', async () => {
   const { liveSource } = pages.service;
-  // Lets an ad break begin now, which is too late to announce it. So the next break comes in a minute.
+  // Lets an ad break begin now, when it is too late to announce it. So the first announced break comes in a minute.
   liveSource.breakTime = Date.now();
   const page = await openAdPlayer(pages, 'zvLiveAds');
   /** Returns how many seconds ago the current picture was recorded. */

@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, wr
 import path from 'node:path';
 
 /**
- * Describes a fault in a media file: from this segment on, all media comes so many seconds later than the file's index
- * says.
+ * Describes a fault in a media file: from this segment on, all media comes this many seconds later than the file's
+ * index says.
  */
 export interface Move {
   fromSegment: number;
@@ -50,7 +50,7 @@ function moveMp4(data: Buffer, { fromSegment, seconds }: Move): void {
   for (const at of times) data.writeBigUInt64BE(data.readBigUInt64BE(at + 8) + BigInt(seconds * timescale), at + 8);
 }
 
-/** Makes a file begin `seconds` late and end after so many segments. The index says so, too. */
+/** Makes a file begin `seconds` late and end after `segments` segments. Changes the file's index accordingly. */
 export function shortenMp4(file: string, seconds: number, segments: number): void {
   const data = readFileSync(file);
   moveMp4(data, { fromSegment: 0, seconds });

@@ -177,8 +177,8 @@ test('a tap opens the channel’s panel, and only the next one its page', async 
   const page = await openPlayer('zvSubPanel', { hasTouch: true, isMobile: true });
   const picture = page.locator('.zvp-title-channel-logo');
   await picture.waitFor();
-  // Stops the page's clock, because Chromium also has a mouse here. After the tap, it is outside the panel, which would
-  // close half a second later.
+  // Stops the page's clock. Even with touches, Chromium has a mouse, which is outside the panel after the tap: the
+  // panel would close half a second later.
   await stopPageTime(page);
   await picture.tap();
   await page.locator('.zvp-sb-subscribe').tap();

@@ -153,8 +153,8 @@ test('players that come and go leave nothing behind', async () => {
     const listeners = metrics.find(({ name }) => name === 'JSEventListeners')!.value;
     return { elements, mediaSources, listeners, timers: await page.evaluate('timers.size') };
   };
-  // After a player is gone, only the page's own element may be left. If anything still refers to the player, its root
-  // element is also there.
+  // After a player is gone, only the page's own element may be left in memory. If anything still refers to the player,
+  // its root element is also left.
   await playAndLeave(1);
   await expect.poll(countRemains).toMatchObject({ elements: 1, mediaSources: 0, timers: 0 });
   const first = await countRemains();

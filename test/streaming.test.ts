@@ -53,10 +53,7 @@ const waitUntilPlaying = (page: Page, from: number, to: number) =>
 const waitUntilFilled = (page: Page) =>
   page.waitForFunction('streaming.element.buffered.length && streaming.element.buffered.end(0) > 20');
 
-/**
- * Records each time that playback stops because media is missing. If it stops because the decoder is slow, that doesn't
- * count.
- */
+/** Records each time that playback stops because media is missing. Doesn't count stops because of a slow decoder. */
 const watchStops = (page: Page) =>
   page.evaluate(`streaming.element.onwaiting = ({ target: { buffered, currentTime, seeking } }) => {
     const end = buffered.length && buffered.end(buffered.length - 1);
@@ -243,8 +240,8 @@ test.concurrent.for<[string, object, string[]]>([
   await play(page, 'noAnswer' in fault ? { policy: { requestNoDataTimeoutSeconds: 5 } } : {});
   await waitUntilPlaying(page, 0.5, 10);
   await waitUntilFilled(page);
-  // Delays the requests for media until the seek has begun. So the fault hits a request of the seek, not one that the
-  // seek cancels.
+  // Delays all requests for media until the seek has begun. Without this, the fault could hit a request that the seek
+  // cancels.
   const bringMedia = await holdBack(page, '**/videoplayback*');
   await page.evaluate('streaming.seek(40)');
   spoilNextRequest();

@@ -253,8 +253,8 @@ test.each<[string, Fault | undefined]>([
   const end = await page.evaluate<number>(readTime);
   expect(end).toBeGreaterThan(10);
 
-  // The encoder goes on, and there are new segments at once. In the case with status 204, the missing segment never
-  // comes.
+  // The encoder goes on, and there are new segments at once. If the service has answered with status 204, the missing
+  // segment never comes.
   if (fault?.status === 204) service.misbehave({ kind: 'media', sq: liveSource.getHead() + 1, ...fault });
   else service.behave();
   liveSource.startTime += Date.now() - start - 24_000;

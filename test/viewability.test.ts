@@ -56,7 +56,9 @@ async function takeReport(event: string): Promise<URLSearchParams> {
 
 const readList = (report: URLSearchParams, key: string) => report.get(key)!.split(',').map(Number);
 
-/** Scrolls so that this share of the player is visible, and waits. Returns how many milliseconds that really took. */
+/**
+ * Scrolls so that this share of the player is visible, and waits. Returns how many milliseconds the wait really took.
+ */
 async function show(page: Page, share: number, milliseconds: number): Promise<number> {
   return page.evaluate(
     async ([top, time]) => {

@@ -142,7 +142,8 @@ async function buildPlayer(sourceDir, mediaDir) {
     line.close();
     return looks;
   };
-  // Makes the service and the browser read their files now, because that would slow down the first measurement.
+  // Makes the service and the browser read their files now. Reading them during the first measurement would slow it
+  // down.
   await Promise.all(
     videoFormats.map(({ itag }) => fetch(`${service.origin}/videoplayback?id=zvSampleAll&itag=${itag}&range=0-0`)),
   );
@@ -187,7 +188,8 @@ function watchPage() {
     // On slow networks, the player replaces the page's first video element. From then on, only the new one is watched.
     watched = video;
     const tell = (/** @type {number} */ position) => {
-      // Only the full controls have a settings button. The simple ones, which are shown while they load, don't.
+      // Only the full controls have a settings button. The simple controls, which are shown while the full ones load,
+      // have none.
       const hasControls = !!document.querySelector('.zvp-settings-button');
       top?.postMessage({ at: Date.now(), position, height: video.videoHeight, hasControls }, '*');
     };

@@ -36,16 +36,16 @@ const localPageScripts = {
 };
 
 /**
- * Code before and after the core and each module. If a script is requested several times, only the first response runs:
- * `src/base/net/page-files.ts` marks the script elements of the others. The code uses a block, because a function would
- * cost memory.
+ * Code before and after the core and each module. If a script is requested several times, only the first response may
+ * run: `src/base/net/page-files.ts` marks the script elements of the other requests, and this code checks the mark. The
+ * code uses a block, because a function would cost memory.
  */
 const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded){', '}'];
 
 /**
- * With this first line, Chrome compiles a whole script in the background while it loads, and several scripts at once.
- * Without it, each function is compiled at its first call. The core has several parts for this reason: a single script
- * would be ready later, and so would the first picture.
+ * With this first line, Chrome compiles a whole script in the background while it loads. Without the line, it compiles
+ * each function at its first call. Chrome also compiles several scripts at once: that is why the core has several
+ * parts.
  */
 const compileAhead = '//# allFunctionsCalledOnLoad\n';
 
@@ -64,8 +64,9 @@ const coreLayers = [
  */
 const wholeCore = 'base';
 /**
- * Browsers may have cached the previous release's script for the player's frame. It also requests these files, and
- * waits until each has set a mark. Nothing else needs them, so they can be removed with the next release.
+ * Browsers may have cached the previous release's script for the player's frame. That script also requests these files,
+ * and waits until each of them has set a mark. Nothing else needs the files, so they can be removed with the next
+ * release.
  */
 const oldParts = ['media', 'streaming'];
 const markOldPart = (/** @type {string} */ name) => `(window.zvlayers=window.zvlayers||{}).${name}=1;\n`;
@@ -156,7 +157,7 @@ async function removeOldBuilds(/** @type {string} */ playerDir) {
 export async function buildPlayer(settings, core, modules, isLayered = false) {
   const [start, end] = unlessLoaded;
   const options = { ...baseOptions(settings), banner: { js: start }, footer: { js: end } };
-  // Puts "use strict" before the block, because it has no effect inside.
+  // Puts "use strict" before the block, because inside a block it has no effect.
   const banner = { js: `"use strict";${start}` };
   const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
   const parts = await divideCore({ ...options, entryPoints: [core] }, moduleOptions, isLayered);

@@ -53,7 +53,7 @@ function listWrites(node) {
   const { arguments: values = [], expression, left, operatorToken, right } = node;
   const [target, method] = [expression?.expression, expression?.name?.text ?? ''];
   if (/^[^=!<>]*=$/.test(operatorToken?.getText() ?? '')) {
-    // If the name has no object before it, as in `location = …`, it belongs to the page.
+    // A name without an object before it, as in `location = …`, is a property of the page.
     writes.push([left.expression ?? left, (left.name ?? left.argumentExpression ?? left).text, right]);
   } else if (/^setAttribute(NS)?$/.test(method)) {
     writes.push([target, values[values.length - 2].text, values[values.length - 1]]);
@@ -79,7 +79,7 @@ function findGuard(target) {
  */
 function isPassed(value, guard, text) {
   const written = value.getText();
-  // Links may also take addresses from `toWebUrl`, which is meant for frames.
+  // Addresses of links may also come from `toWebUrl`, although that is meant for frames.
   const functions = guard === 'sanitizeUrl' ? [guard, 'toWebUrl'] : [guard];
   const isFrom = (/** @type {string} */ name) =>
     written.startsWith(`${name}(`) || text.includes(`const ${written} = ${name}(`);

@@ -64,8 +64,8 @@ export function lookUpSharedNames(held, shared, values = 'unnamed') {
       onResolve({ filter: /^values$/, namespace: values }, () => ({ path: 'values', namespace: values }));
       onLoad({ filter: /./, namespace: values }, ({ path: loaded }) => {
         if (loaded === 'values') return { contents: `export const values = ${values};` };
-        // With the mark "PURE", the minifier removes these functions: if a name is used, `values[…]` replaces it, and
-        // if not, the whole line disappears.
+        // The minifier may remove functions with the mark "PURE". If a name is used, `values[…]` replaces its function.
+        // If not, the whole line disappears.
         const lines = (shared ?? []).map(({ file, name }, i) =>
           file === loaded ? `export const ${name} = /* @__PURE__ */ (() => values[${i}])();` : '',
         );

@@ -1,5 +1,5 @@
-// Builds the player, starts the local service with it, and builds again whenever a source file changes. With a number
-// as argument, all data goes through a network with so many kbit/s.
+// Builds the player, starts the local service with it, and builds again whenever a source file changes. A number as
+// argument is the speed of a slow network in kbit/s, through which all data then goes.
 import { readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';

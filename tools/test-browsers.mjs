@@ -128,7 +128,7 @@ async function checkLastReports(page) {
   // of its own.
   await open(page, 'zvSampleAll', 'hd720', `http://${host.address}`);
   await page.waitFor('document.querySelector("video").currentTime > 1', true);
-  // Makes the first report so slow that the browser always aborts it, unless the player prevents that.
+  // Makes the first report so slow that the browser would always abort it. The player must prevent this.
   await page.evaluate(`void (${delayRequests})()`, true);
   service.requests.length = 0;
   await page.evaluate('document.querySelector("iframe").remove()');

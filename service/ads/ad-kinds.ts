@@ -2,7 +2,7 @@ import type { Answer } from '../answers';
 import type { SampleExtras } from '../catalogue';
 import { escapeText } from '../pages';
 
-/** Samples with ad schedules. Most of their ads aren't videos: they lie over the clock, or ask the viewer something. */
+/** Samples with ad schedules. Most of their ads aren't videos: they lie over the video, or ask the viewer something. */
 export const adKindSamples: ({ id: string; title: string } & SampleExtras)[] = [
   {
     id: 'zvAdBreaks',

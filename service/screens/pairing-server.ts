@@ -54,7 +54,7 @@ export class PairingServer {
     });
   }
 
-  /** Lets the remote control find out whether answers reach it in parts. */
+  /** Answers the remote control's test whether parts of an answer reach it at once, or only the whole answer. */
   answerTest({ url }: ReceivedRequest): Answer {
     if (url.searchParams.get('MODE') === 'init') return answerJson(['', '']);
     return { ...ok, liveBody: writeInTwoParts };

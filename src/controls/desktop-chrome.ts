@@ -66,7 +66,7 @@ export class DesktopChrome implements ControlsHost {
 
   readonly menus: LateMenus = this.own(new LateMenus(this));
 
-  // These fields are set later than those above, because the constructors of these parts use `DesktopChrome` itself.
+  // These parts are created later, because their constructors use the parts above.
   private topBar!: TopBar;
   private controlBar: ControlBar | null = null;
   private placement!: PopupPlacement;
@@ -119,7 +119,10 @@ export class DesktopChrome implements ControlsHost {
     }
   }
 
-  /** Shows the controls. If the simple `FirstBar` was shown until now, the new bars are visible or hidden as it was. */
+  /**
+   * Shows the controls. If the simple `FirstBar` was there until now, the new bars are visible or hidden as `FirstBar`
+   * was.
+   */
   start(): void {
     const { api, classes, config } = this;
     // Measures the player before elements are inserted below: after that, the browser would have to lay out everything
@@ -144,8 +147,8 @@ export class DesktopChrome implements ControlsHost {
     if (firstBar) this.controlBar?.endFade();
     if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
     for (const element of Array.from(this.root.element.querySelectorAll<HTMLElement>(`[${UNREADY}]`))) {
-      // If `FirstBar` has appeared since `layOutBars`, the bars must replace it at once. An element that is inserted
-      // again doesn't fade in.
+      // If `FirstBar` has appeared since `layOutBars`, the bars must replace it at once. Inserts each element again,
+      // because an element that was just inserted doesn't fade in.
       if (firstBar) this.root.insertIntoPlayerLayer(element, Number(element.dataset.layer));
       element.removeAttribute(UNREADY);
     }

@@ -54,7 +54,8 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
    * player changes its size.
    */
   showAnchored(anchor: HTMLElement | null, followResize = false): void {
-    // `show` must come first: it hides a popup that is still fading out, which resets `anchorElement`.
+    // `show` must come before `anchorElement` is set: if the popup is still fading out, `show` hides it first, which
+    // resets `anchorElement`.
     this.fadeAnimation.show();
     this.anchorElement = anchor;
     if (followResize) {

@@ -24,7 +24,10 @@ export function whenStyled(owner: Disposable, callback: () => void): void {
   owner.addDisposeCallback(stop);
 }
 
-/** Returns whether elements with this class are hidden, which shows that a certain style sheet is loaded. */
+/**
+ * Returns whether elements with this class are hidden. Some style sheets hide a class of their own, which shows that
+ * they are loaded.
+ */
 export function isCssClassHidden(className: string): boolean {
   const element = document.createElement('div');
   element.className = className;

@@ -9,8 +9,8 @@ import { getPageOrigin } from './widget-frame';
 import { unknownQuality } from './widget-messages';
 
 /**
- * The player core may take this many times as long as everything before it has taken. Only then does the page report an
- * error. Usually the ratio is four, sometimes more.
+ * If the player core takes more than this many times as long as everything before it, the page reports an error.
+ * Usually the ratio is four, sometimes more.
  */
 const coreTimeRatio = 6;
 const otherError = 5;
@@ -19,7 +19,10 @@ const ended = 0;
 const playing = 1;
 const buffering = 3;
 const stopped = 5;
-/** Milliseconds for which the first quality is held back on a slow network: the player may still replace it. */
+/**
+ * On a slow network, the app is told the first quality up to this many milliseconds late, because the player may still
+ * replace it.
+ */
 const choiceTime = 3000;
 /**
  * In pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
@@ -81,8 +84,8 @@ const serviceOrigin = `${serviceProtocol}://${mainWebHost}`;
 const interfaceLoader = `${serviceOrigin}/player_api`;
 const interfaceScript = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
 for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
-// The scripting interface isn't loaded before the frame's first message: on a slow phone, it would delay the first
-// picture.
+// Waits for the frame's first message before loading the scripting interface: on a slow phone, the interface would
+// delay the first picture.
 const startTime = performance.now();
 let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
 // A page without an origin, such as a file, gets no messages from the frame. Such a page reports an error at once.
@@ -139,15 +142,16 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
 }
 
 /**
- * Reports to the app that the player is ready, as soon as the duration is known. A duration without a quality doesn't
- * count: refused videos can have one, too.
+ * Reports to the app that the player is ready, once the video's duration and quality are known. A duration alone isn't
+ * enough: refused videos can have one, too.
  *
- * `isPlayable`: an event has shown that the video can be played. Then it is ready, whatever its duration.
+ * `isPlayable`: an event has shown that the video can be played. The player then counts as ready even if the quality is
+ * unknown or the duration is 0.
  */
 function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = isLive(player) ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
-  // Does nothing while the duration is undefined. That is so right after another video was requested.
+  // Does nothing while the duration is undefined, as it is right after another video was requested.
   if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
   waitingCalls.unshift((app) => app.onPlayerReady(duration));
@@ -169,8 +173,8 @@ function tellApp(call: BridgeCall, isUrgent = false): void {
 }
 
 /**
- * Holds back the first quality on a slow network: the player may replace it by a lower one before it begins. The app
- * then gets only the second quality, and "buffering" comes with an unknown one until then.
+ * On a slow network, doesn't tell the app the first quality, because the player may replace it by a lower one. Until
+ * the choice is final, the app gets the event "buffering" with an unknown quality.
  */
 function awaitChoice(): void {
   if (isChoosing !== undefined) return;
@@ -209,21 +213,23 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
-  // In a web view without autoplay, the player is in this state until the viewer starts it. The app isn't told, because
-  // its measurement goes on.
+  // In a web view without autoplay, the player is "stopped" until the viewer starts the video. The app isn't told,
+  // because its measurement goes on.
   if (state === stopped && !isStopped) return;
-  // The video begins again after an error. Drops the waiting calls, which are from before that error.
+  // The video begins again after an error. Drops the calls to the app that still wait, because they were made before
+  // the error.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
   if (state === buffering) awaitChoice();
   else endChoice();
   const tell = (app: NativeBridge) => {
     const quality = isChoosing ? unknownQuality : target.getPlaybackQuality();
-    // An event can arrive after the video was stopped, when its quality is no longer known. The app doesn't get it.
+    // Doesn't report an event that arrives after the video was stopped, when its quality is no longer known.
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
     if (!isOver) app.onPlayerStateChange(state, quality);
   };
-  // A video that was just loaded has no quality yet. This call waits until the next event, so that it can report one.
+  // A video that was just loaded has no quality yet. The call to the app waits until the next event, so that it can
+  // report a quality.
   const isEarly = state === buffering && target.getPlaybackQuality() === unknownQuality;
   if (isEarly) waitingCalls.push(tell);
   else tellApp(tell, isStopped && state === stopped);
@@ -275,8 +281,8 @@ function loadInterface(): void {
 }
 
 /**
- * Loads the scripting interface, which reloads a frame that stays silent for too long. Time in which the page was
- * stopped doesn't count, so the times noted on the frame are moved.
+ * Loads the scripting interface, which reloads a frame that stays silent for too long. First moves the times noted on
+ * the frame, because time in which the page was stopped doesn't count as silence.
  */
 function onSilentFrame(): void {
   const now = performance.now();

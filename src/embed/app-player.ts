@@ -37,8 +37,8 @@ type Listener = (event: PlayerEvent<never>) => void;
 type Listeners = Record<string, Listener>;
 
 /**
- * Stands in for the scripting interface's player until the interface has loaded. On a slow network that may take longer
- * than the player itself, and the app measures the time of each event.
+ * Stands in for the scripting interface's player until the interface has loaded. On a slow network, the interface may
+ * load for longer than the player itself. The app must get the events in time, because it measures when they happen.
  */
 export class AppPlayer {
   private timer = window.setTimeout(() => this.call(), callInterval);

@@ -10,8 +10,8 @@ export class ElementMethods {
   lastError: unknown;
 
   wrap(element: PlayerElement, name: string): PlayerMethod | undefined {
-    // Reads the method only when it is wrapped: an element that has lost its player has the browser's own
-    // `addEventListener`.
+    // Reads the method now, not at each call: when the element has lost its player, `addEventListener` is the browser's
+    // own.
     const method = element[name];
     if (typeof method !== 'function') return undefined;
     return (...args) => {
@@ -30,7 +30,7 @@ export class ElementMethods {
     try {
       (error as Error).message += ` (${method})`;
     } catch {
-      // The error keeps its message: some errors of browsers can't be changed, and a thrown text has no message.
+      // Leaves the message as it is: some errors of browsers can't be changed, and a thrown text has no message.
     }
     this.lastError = error;
     logWarning(error);

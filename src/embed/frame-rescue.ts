@@ -4,8 +4,8 @@ import { mainWebHost, privacyEnhancedHost } from '../base/page/service-settings'
 import { isBlank } from './widget-connection';
 
 /**
- * The times and the mark that a page notes on its frame before the scripting interface has loaded: when it requested
- * the frame, when that had loaded, and whether it has sent a message.
+ * What a page notes on its frame before the scripting interface has loaded: when it requested the frame, when the frame
+ * had loaded, and whether the frame has sent a message.
  */
 interface FrameHistory extends DOMStringMap {
   askedAt?: string;

@@ -73,7 +73,10 @@ export class LoaderEvents extends PubSub {
     this.deliveries.length = 0;
   }
 
-  /** Returns the listener as a function, always the same one for a name, so that it can be removed again. */
+  /**
+   * Returns the listener as a function, or undefined if it isn't valid. The same name always gives the same function,
+   * so that the listener can be removed again.
+   */
   private resolveListener(listener: ApiListener): PlayerMethod | undefined {
     if (typeof listener === 'function') return listener as PlayerMethod;
     if (typeof listener !== 'string') return undefined;

@@ -37,8 +37,8 @@ const sharedGlobals: Record<string, unknown> = {
 
 /** Defines the global functions of the frame's page, and handles its "load" and "pagehide" events. */
 export function serveEmbedPage(page: EmbedPage): void {
-  // Does nothing if this script runs a second time, because it was requested again. `writeEmbed` can't show that: older
-  // pages define it themselves.
+  // Returns if this script runs a second time, because it was requested again. `writeEmbed` can't serve as the mark:
+  // older pages define that function themselves.
   if (getPageGlobal(mark)) return;
   setPageGlobal(mark, true);
   setPageGlobal('writeEmbed', () => page.writeEmbed());
@@ -55,8 +55,8 @@ export function serveEmbedPage(page: EmbedPage): void {
 }
 
 /**
- * Keeps Firefox from aborting the last reports. When it ends the process of a page that is left, it aborts the script
- * that is running, but none after it. So this listener runs first, and only waits for the abort.
+ * Keeps Firefox from aborting the last reports. When Firefox ends the process of a page that is left, it aborts only
+ * the script that is running at that moment. So this listener runs first, and only waits to be aborted.
  */
 function busyWait(): void {
   const end = performance.now() + LEAVE_MS;

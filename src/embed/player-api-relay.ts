@@ -95,7 +95,7 @@ export class PlayerApiRelay extends Disposable {
   }
 
   /**
-   * Answers a "listening" of the host page, which repeats it until it gets a message. So this always sends something.
+   * Answers "listening", which the host page repeats until it gets a message. So this method always sends something.
    */
   private answerListening(newcomer: MessageListener | undefined): void {
     if (this.isPlayerReady && !this.isDelivered) this.deliverAll();
@@ -131,8 +131,8 @@ export class PlayerApiRelay extends Disposable {
     this.forwardedEvents.add(event);
     this.earlyEvents.request(event);
     if (!earlyEventNames.includes(event)) this.passOn(event);
-    // A host page that wants the modules' options needs those of the captions. The player loads captions only if
-    // "onCaptionsTrackListChanged" has a listener.
+    // The player loads the captions module only if "onCaptionsTrackListChanged" has a listener. So this adds one: a
+    // host page that wants the modules' options also needs those of the captions.
     if (optionEvents.includes(event)) this.subscribe('onCaptionsTrackListChanged', () => {});
   }
 
@@ -147,13 +147,13 @@ export class PlayerApiRelay extends Disposable {
   private subscribeToUpdates(): void {
     this.sendUpdatesOn('onVideoProgress', 'currentTime', [
       ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
-      // The duration is sent again and again, because that of a live video grows.
+      // The duration is sent each time, because the duration of a live video grows.
       ...['getProgressState', 'getDuration'],
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
     const sendOptions = () => this.sendModuleOptions();
     for (const event of optionEvents) this.updateOn(event, sendOptions);
-    // At the first quality, the player also knows the duration, and whether the video is live. The current time is sent
+    // Also sends the duration and whether the video is live, because both are known by now. Sends the current time
     // because, after an ad, the host page still has the ad's time.
     this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getCurrentTime', 'getDuration', 'getVideoData']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
@@ -187,8 +187,8 @@ export class PlayerApiRelay extends Disposable {
   }
 
   /**
-   * Calls `update` with the event's value at each event. Before the host page listens, nothing is called: once it does,
-   * `update` runs a single time, without a value.
+   * Calls `update` with the event's value at each event. Events that happen before the host page listens are only
+   * noted: once it listens, `update` runs a single time for all of them, without a value.
    */
   private updateOn(event: string, update: (value?: unknown) => void): void {
     this.subscribe(event, (value: unknown) => {
@@ -234,8 +234,7 @@ export class PlayerApiRelay extends Disposable {
 }
 
 /**
- * Whether the network may be too slow for the first quality. That is so if the core took long to load, and there is no
- * picture yet.
+ * Whether the network may be too slow for the first quality: the core took long to load, and there is no picture yet.
  */
 function isNetworkSlow(): boolean {
   const { readyState = 0 } = document.querySelector('video') ?? {};

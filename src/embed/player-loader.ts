@@ -30,7 +30,7 @@ export class PlayerLoader extends Disposable {
   private readonly events: LoaderEvents;
   private readonly methods = new ElementMethods();
   private givenConfig: PlayerLaunchConfig | undefined;
-  /** A copy of `givenConfig`, which the loader changes. */
+  /** A copy of `givenConfig`. The loader changes only this copy. */
   private config = new PlayerLaunchConfig();
   private elementId = '';
   private playerType: 'html5' | undefined;
@@ -133,10 +133,10 @@ export class PlayerLoader extends Disposable {
     if (css) loadStylesheet(css);
     const onLoaded = () => runStartStep(create);
     loadCore(js, onLoaded);
-    // If the page has no core yet, the core also runs the callback by itself, some milliseconds before the browser
-    // fires "load".
+    // If the page has no core yet, the core itself also runs the callback, as soon as it can. The browser fires "load"
+    // only some milliseconds later.
     if (!hasCore()) callCore('run', onLoaded);
-    // Keeps the old script from creating a player until the new one has loaded.
+    // Removes the old script's function for creating players. So no player is created until the new script has loaded.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
   }
 
@@ -145,8 +145,8 @@ export class PlayerLoader extends Disposable {
   }
 
   private createPlayer(): void {
-    // The new player loads the video by itself, and destroys an earlier player in the same element: that can't be used
-    // again.
+    // The new player loads the video by itself, and destroys an earlier player in the same element. So the earlier
+    // player's element can't be used again.
     this.keptElement = undefined;
     this.config.loaded = true;
     try {
@@ -170,7 +170,7 @@ export class PlayerLoader extends Disposable {
     if (this.isDisposed()) return;
     const element = this.findElement();
     if (!element || !callMethod(element, 'getApiInterface')) {
-      // If the creation has failed, stops waiting. The next configuration may then start another one.
+      // If the creation has failed, stops waiting. The next configuration may then create a player.
       if (this.application?.isDisposed()) this.isCreating = false;
       else this.pollTimer = setGuardedTimeout(() => this.waitForApi(pollInterval), delay);
       return;

@@ -70,7 +70,7 @@ export class Player extends Widget {
     this.forgetValues();
     for (const name of values?.apiInterface ?? []) this.addMethod(name);
     Object.assign(this.knownValues, values);
-    // If these aren't the frame's first values, it has probably loaded a new page, which doesn't know the earlier
+    // If the frame has sent a message before, it has probably loaded a new page, which doesn't know the earlier
     // requests.
     if (this.hasAnswer) this.repeatEventRequests();
   }

@@ -50,8 +50,8 @@ export class PostApiPort extends Disposable {
 }
 
 /**
- * Whether the sender is the page or a frame in it. The window that has opened the page counts like the page itself, and
- * so does that window's own opener.
+ * Whether the sender is the page or a frame in it. The window that has opened the page also counts, and so does the
+ * window that has opened that one.
  */
 function belongsToPage(sender: Window, page: Window): boolean {
   // Prevents an endless loop: two windows can be each other's opener.

@@ -9,8 +9,8 @@ interface FrameWidget {
 }
 
 /**
- * The last message of each of these kinds is kept for widgets that are added later. They contain the player's values
- * and state.
+ * The last message of each of these kinds is kept for widgets that are added later, because it contains the player's
+ * values or state.
  */
 const basicEvents: readonly string[] = [
   ...[initialDelivery, 'onReady', apiInfoDelivery],
@@ -45,8 +45,8 @@ export class SharedFrame {
   }
 
   /**
-   * Returns the frame that already has a widget for this element. The element may also be the one that the frame has
-   * replaced, which pages may still pass.
+   * Returns the frame that already has a widget for this element. The element is either the frame itself or the one
+   * that the frame has replaced: pages may still use the old element.
    */
   static find(element: Element): SharedFrame | undefined {
     return [...frames].find(

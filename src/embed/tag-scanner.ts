@@ -6,7 +6,7 @@ import type { WidgetOptions } from './widget-host-config';
 type AttributeReader = (name: string) => string | undefined;
 
 interface TagScanner {
-  /** "player" for players. The scanner then finds elements with the tag "zv:player" or the class "zv-player". */
+  /** The widget's kind, such as "player". Its placeholders have the tag "zv:player" or the class "zv-player". */
   kind: string;
   createWidget(element: Element, read: AttributeReader): void;
 }

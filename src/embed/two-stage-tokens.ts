@@ -11,7 +11,10 @@ interface VideoRequest {
   two_stage_token?: unknown;
 }
 
-/** Returns the tokens that another page of the service has stored, by video id. */
+/**
+ * Returns the one-time tokens that another page of the service has stored, by video id. `attachTwoStageToken` adds them
+ * to requests for a video's information.
+ */
 export function readTwoStageTokens(): unknown {
   return getStoredValue(storageKey);
 }
@@ -28,7 +31,7 @@ export function mayHaveToken(videoId: unknown): boolean {
   }
 }
 
-/** Adds the stored token of its video to the request, and deletes it: each token is valid only once. */
+/** Adds the stored one-time token of the requested video to the request, and deletes it from the store. */
 export function attachTwoStageToken(request: VideoRequest): void {
   const videoId = request.video_id || request.videoId;
   if (typeof videoId !== 'string') return;

@@ -23,8 +23,8 @@ const pollDelayGrowth = 1.1;
 export class WidgetConnection extends Disposable {
   private ready = false;
   /**
-   * Whether the frame has another window than the one that answered. This is a function and not the window itself: some
-   * pages go through all properties of their players, and would fail at a window of another site.
+   * Whether the frame's window isn't the one that has answered. This is a function, because a field would contain that
+   * window: some pages read all fields of their players, and reading the window of another site would fail.
    */
   private isMoved = () => false;
   /** Address of the page whose player has answered last. */
@@ -105,8 +105,9 @@ export class WidgetConnection extends Disposable {
 
   private callFrame(): void {
     const { frame, widgetId: id } = this;
-    // Sends "listening" to any origin, because it contains no secrets. If it were only for the service's, each message
-    // to another page, such as the browser's own for a blocked frame, would cause a warning.
+    // Sends "listening" to any origin, because it contains no secrets. If the message were only for the service's
+    // origin, it would cause a warning whenever the frame shows another page, such as the browser's own for a blocked
+    // frame.
     if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName }, '*');
   }
 

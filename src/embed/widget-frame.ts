@@ -103,8 +103,8 @@ function serializeParams(params: EmbedParams): string {
 }
 
 /**
- * Returns the embed page's address. The host page chooses the video's id, so that is encoded: it can't lead to another
- * page of the service.
+ * Returns the embed page's address. The video's id is encoded, because the host page chooses it: it could lead to
+ * another page of the service.
  */
 function getEmbedUrl(config: WidgetHostConfig): string {
   return `${config.getOption('host')}/embed/${encodeURIComponent(config.getOption('videoId') ?? '')}`;

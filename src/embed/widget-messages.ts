@@ -45,7 +45,7 @@ export const apiInfoDelivery = 'apiInfoDelivery';
 /** The values of "onStateChange". */
 export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
 
-/** The quality that is reported while the video's formats aren't known, or if it has none. */
+/** The quality that is reported while the video's formats aren't known, or if the video has none. */
 export const unknownQuality = 'unknown';
 
 /**

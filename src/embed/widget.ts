@@ -26,7 +26,7 @@ export class Widget {
   /** Names of the events that the frame was asked to send. */
   private readonly requestedEvents = new Set<string>();
 
-  /** If the page has no such element, all methods of the widget do nothing. */
+  /** If the page doesn't have the given element, all methods of the widget do nothing. */
   constructor(
     elementOrId: Element | string,
     options: WidgetOptions | undefined,

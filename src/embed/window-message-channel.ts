@@ -6,7 +6,7 @@ import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } 
 
 const anyOrigin = '*';
 
-/** At most this many scripts can listen. Later ones are ignored. */
+/** At most this many scripts can listen. Any further ones are ignored. */
 const maxListeners = 10;
 
 export type CommandHandler = (method: string, args: unknown[], origin: string) => void;
@@ -77,8 +77,8 @@ export class WindowMessageChannel extends Disposable {
   }
 
   private answerListening({ id }: Partial<HostMessage>, origin: string, source: Window): void {
-    // The origin "null" stands for a window without one, as in a sandboxed frame. No message can be addressed to it, so
-    // the expected origin stays.
+    // The origin "null" stands for a window without an origin, as in a sandboxed frame. No message can be addressed to
+    // "null", so the expected origin stays.
     if (origin !== 'null') this.expectedOrigin = this.postOrigin = origin;
     this.sessionId ??= id;
     this.onListening?.(this.addListener(source, id));

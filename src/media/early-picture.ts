@@ -6,8 +6,8 @@ import { MediaSourceWrapper } from './media-source';
 import { type FilePlace, SourceBufferWrapper } from './source-buffers';
 
 /**
- * The element may have fired these events before the player listened. Each has fired if the element has reached the
- * `readyState` beside it.
+ * The element may have fired these events before the player listened. If the element has reached the `readyState`
+ * beside an event, that event was fired.
  */
 const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadstart', 0],
@@ -16,14 +16,11 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadeddata', 2],
   ['canplay', 3],
 ];
-/**
- * Milliseconds since the page has sent its request. If there is no answer by then, the player sends a request of its
- * own.
- */
+/** If the page's own media request has no answer after this many milliseconds, the player sends another one. */
 const PATIENCE = 1000;
 /**
- * The player waits at least this many milliseconds: the answer may have arrived while the page was too busy to handle
- * it.
+ * The player waits at least this many milliseconds for the answer to the page's request: that may have arrived while
+ * the page was too busy to handle it.
  */
 const LEAST_PATIENCE = 200;
 /** If the player's own request was refused, the page's request gets this many milliseconds more. */
@@ -128,8 +125,8 @@ export function dropEarlyPicture(): void {
 }
 
 /**
- * Returns the answer to the page's early request if that was for the same media. If another request has to bring the
- * media, calls `onOther`: without an argument when a new request is sent, and with the early one if that is faster
+ * If the page has already requested this media, returns the answer. Calls `onOther` without an argument when the player
+ * sends a second request, because the first is late or has failed. Calls it with the page's request if that is faster
  * after all. `onOther` returns whether the answer is still wanted.
  */
 export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) => boolean): EarlyAnswer | undefined {
@@ -242,8 +239,8 @@ class BegunMediaSource extends MediaSourceWrapper {
 class BegunSourceBuffer extends SourceBufferWrapper {
   override readonly begunFormatId = this.file.formatId;
   /**
-   * Position in the file at which the next append has to begin, so that known bytes are skipped. NaN after any other
-   * append.
+   * Where in the file the next append must begin to continue the last one. Only then are the bytes skipped that the
+   * buffer already has. NaN once something else was appended.
    */
   private next = 0;
 

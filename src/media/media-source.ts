@@ -83,7 +83,7 @@ export class MediaSourceWrapper extends Disposable {
     try {
       this.mediaSource.duration = seconds;
     } catch {
-      // Browsers refuse a duration that would cut off buffered media.
+      // Ignores the error: browsers refuse a duration that would cut off buffered media.
     }
   }
 

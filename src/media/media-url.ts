@@ -14,7 +14,10 @@ type UrlParameter = [key: string, value: string];
 
 let inlineFallbackHosts = false;
 
-/** Some media addresses name a second host of their own. From now on, such an address is moved there if it fails. */
+/**
+ * Some media addresses name a second host. After a call of this function, such an address is moved to that host if it
+ * fails.
+ */
 export function useInlineFallbackHost(enabled = true): void {
   inlineFallbackHosts = enabled;
 }

@@ -21,7 +21,7 @@ export interface PlatformSourceBuffer {
   removeEventListener?(type: string, listener: EventListener): void;
 }
 
-/** A place in the file of a format. */
+/** A position in a media file, in bytes, and the id of that file's format. */
 export interface FilePlace {
   readonly formatId: string;
   readonly position: number;
@@ -29,7 +29,9 @@ export interface FilePlace {
 
 /** A source buffer with the same methods in every browser. Times are seconds. */
 export interface MediaSourceBuffer {
-  /** If the page had appended the beginning of a file before the player loaded, the id of that file's format. */
+  /**
+   * Id of the format of which the page had appended the beginning before the player loaded. Undefined if there is none.
+   */
   readonly begunFormatId?: string;
   append(data: BufferSource, isInitSegment?: boolean, place?: FilePlace): void;
   abort(): void;

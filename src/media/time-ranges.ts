@@ -21,7 +21,7 @@ export function findTimeRangeIndex(ranges: MaybeRanges, time: number): number {
       if (ranges.start(i) <= time && time <= ranges.end(i)) return i;
     }
   } catch {
-    // Browsers throw if the buffer was removed from its media source. It has no ranges then.
+    // Browsers throw if the buffer was removed from its media source. Such a buffer counts as empty.
   }
   return -1;
 }

@@ -119,7 +119,7 @@ function copyFlags(policy: LoaderPolicy, config: StreamingPlayerConfig): void {
   policy.viewOffset = getViewOffset(experiments);
   policy.streamingDebug = experiments.isEnabled('html5_streaming_debug');
   policy.streamResponses = policy.streamingDebug || experiments.isEnabled('html5_streaming_xhr');
-  // No bandwidth was measured yet, so fewer seconds than usual are loaded ahead at first.
+  // If no bandwidth was measured yet, fewer seconds than usual are loaded ahead at first.
   if (schedule.getByteRateEstimate() === schedule.policy.defaultByteRate) policy.initialReadaheadSeconds = 10;
 }
 
@@ -255,6 +255,6 @@ function fitToPreferences(policy: LoaderPolicy, { experiments, decoderCapabiliti
   const reduction = prefersQuality ? experiments.getNumber('html5_sticky_reduces_discount_by') : 0;
   scaleSwitchFactors(policy, (experiments.getNumber('html5_deadzone_multiplier') || 1) - reduction);
   if (prefersQuality) policy.stallDiscount = 0;
-  // This device rejects formats with too high a bit rate by itself, so no limit is needed here.
+  // If the browser itself refuses types with too high a bitrate, the player needs no limit of its own.
   if (decoderCapabilities.isCodecAttributeHonoured('bitrate')) policy.maxFormatByteRate = Number.POSITIVE_INFINITY;
 }

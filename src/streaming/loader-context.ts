@@ -58,7 +58,7 @@ export interface AdCueSource {
   toMediaTime(time: PlayerTime): MediaTime;
 }
 
-/** Added to a time to look just past a boundary, in seconds. */
+/** In seconds, about two frames. Added to a time to get safely past the boundary between two segments or ranges. */
 export const FRAME_STEP = 2 / 24;
 
 /** Elements may round a seek time by up to this many seconds. */

@@ -18,12 +18,15 @@ export class LoaderPolicy {
   // How much is buffered ahead.
   videoBufferBytes = 20 * MIB;
   audioBufferBytes = 8 * MIB;
-  /** These limits replace the ones above if the viewer has chosen a fixed quality. */
+  /**
+   * If the viewer has chosen a fixed quality, these limits replace `videoBufferBytes` and `audioBufferBytes`, unless
+   * those are higher.
+   */
   lockedVideoBufferBytes = 60 * MIB;
   lockedAudioBufferBytes = 10 * MIB;
   /**
-   * How many bytes may be requested before they can be appended. Also limits how many bytes of both tracks together
-   * wait for that.
+   * How many bytes a track may request beyond the limit of its buffer. Also limits how many bytes of both tracks
+   * together are requested or wait to be appended.
    */
   pendingBytesBudget = 3 * MIB;
   maxBufferSeconds = Number.POSITIVE_INFINITY;
@@ -57,7 +60,7 @@ export class LoaderPolicy {
   noMediaSourceTypeCheck = false;
 
   // Which requests are sent and how large they are.
-  /** For both tracks together. */
+  /** Fewer requests than this run at the same time, for audio and video together. */
   maxPendingRequests = 2;
   maxRequestsPerTrack = 1;
   stopOverlappingRequests = false;
@@ -81,7 +84,8 @@ export class LoaderPolicy {
   /** Formats above this declared byte rate are never chosen. */
   maxFormatByteRate = Number.POSITIVE_INFINITY;
   /**
-   * The byte rate on which the loader relies is at most this many bytes, divided by the seconds until an answer begins.
+   * On connections with a long delay, the loader relies on a lower byte rate: at most this number, divided by the
+   * seconds until an answer begins.
    */
   latencyDiscountBytes = MIB;
   stallDiscount = 0.5;

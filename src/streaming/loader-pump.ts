@@ -22,12 +22,12 @@ import { RequestState } from './requests/segment-request';
  * up.
  */
 const LIVE_DURATION_SECONDS = 3600;
-/**
- * Audio is appended up to this many seconds before the end of the buffered video, as the place of the cut is only
- * estimated.
- */
+/** Appended audio must end this many seconds before the buffered video: where to cut the audio is only estimated. */
 const AUDIO_MARGIN = 0.25;
-/** The missing seconds of audio are divided by this for each step: quiet audio has fewer bytes per second. */
+/**
+ * The seconds of missing audio are divided by this, and only so many are appended at once. Quiet audio has fewer bytes
+ * per second, so its bytes may last longer than estimated.
+ */
 const QUIET_FACTOR = 3;
 const SHORTEST_AUDIO_STEP = 0.1;
 /** Seconds of audio that are appended at the start, while no video is buffered. */
@@ -78,8 +78,8 @@ export class LoaderPump {
     const hasEnded = policy.lastSliceTransition && videoTrack.hasReachedEnd();
     if (manifest.isLive && !hasEnded) {
       const extended = currentTime + LIVE_DURATION_SECONDS;
-      // Until the first segments have arrived, the time of the live stream is unknown, and may be up to this much
-      // later. Browsers can't seek beyond the duration, so that is longer at first.
+      // Until the first segments have arrived, the time of the live stream is unknown, and may be up to this many
+      // seconds later. The duration must include that time, because browsers can't seek beyond the duration.
       const latestHead = policy.shrinkLiveTimestamps && this.loader.syncSeekPending ? MAX_FIRST_TIMESTAMP_SECONDS : 0;
       if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended + latestHead);
       else if (mediaSourceDuration <= currentTime + LIVE_DURATION_SECONDS / 2) {

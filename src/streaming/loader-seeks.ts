@@ -58,7 +58,10 @@ export class LoaderSeeks {
     return findTimeRangeIndex(loader.getSourceBuffer(loader.videoTrack)?.getBuffered(), time) >= 0;
   }
 
-  /** Notes whether another seek will be needed: media that was never received may turn out to start elsewhere. */
+  /**
+   * Sets whether the player must seek a second time once media has arrived: new media may start elsewhere than
+   * expected.
+   */
   private planSyncSeek(start: MediaTime, previousNumber: number | undefined): void {
     const { loader } = this;
     const { videoTrack, audioTrack } = loader;

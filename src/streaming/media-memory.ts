@@ -21,8 +21,8 @@ let spare: Spare[] = [];
 const lent = new WeakSet<ArrayBufferLike>();
 
 /**
- * Reads media out of a blob. On slow phones, most of that time goes into allocating memory, so memory from
- * `returnMemory` is reused. Arrays that still refer to reused memory become empty.
+ * Reads media out of a blob. Slow phones need most of the time for allocating memory, so memory from `returnMemory` is
+ * reused. Arrays that still refer to reused memory become empty.
  */
 export async function readMedia(blob: Blob): Promise<Uint8Array> {
   const { size } = blob;

@@ -65,7 +65,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   /** Returned as the current time while the element has none. */
   lastKnownTime: PlayerTime = 0;
   private lastElementSeekTime: MediaTime = Number.NaN;
-  /** The whole seek. `loaderSeek` and `pendingElementSeek` are its two steps. */
+  /** Settles when the current seek has ended. A seek has two steps: `loaderSeek` and `pendingElementSeek`. */
   private pendingSeek: ResolvablePromise<number> | null = null;
   private loaderSeek: PromiseLike<unknown> | null = null;
   private pendingElementSeek: ResolvablePromise<number> | null = null;
@@ -210,8 +210,8 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   /**
-   * Moves the element to the target of the seek. Does nothing while the element can't seek there: called again whenever
-   * data arrives.
+   * Moves the element to the target of the seek. Does nothing while the element can't seek there, so this method is
+   * called again whenever data arrives.
    */
   private seekElementToTarget(): void {
     const { pendingElementSeek, element } = this;

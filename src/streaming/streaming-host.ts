@@ -45,7 +45,7 @@ export interface StreamingVideoData {
   readonly ctrlValue?: string | null;
   readonly highResLogging: boolean;
 
-  /** Changes with the playback position, unlike `initialStartSeconds`, which stays the requested start. */
+  /** Where playback starts. A seek before that changes this value, but not `initialStartSeconds`. */
   readonly startSeconds: PlayerTime;
   readonly initialStartSeconds: number;
   readonly playbackStarted: boolean;

@@ -63,7 +63,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   readonly formatSelector: FormatSelector;
   readonly hostStats = new HostStatsMap();
   /**
-   * How many seconds pass between the server's answer and its arrival, by the clocks of server and device. For live
+   * How many seconds a response takes from the server to the player, by the clocks of both. Only measured for live
    * streams.
    */
   readonly headLagEstimator = new EwmaEstimator(HEAD_LAG_HALF_LIFE);
@@ -294,7 +294,10 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpLoader();
   }
 
-  /** Call at every update of the element's time. With `isWaiting`, a paused loader stays paused. */
+  /**
+   * Call at every update of the element's time. If the time has changed, a paused loader resumes, unless `isWaiting` is
+   * set.
+   */
   updatePlaybackPosition(time: MediaTime, isWaiting = false): void {
     if (time !== this.currentTime && !isWaiting) this.resume();
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
@@ -304,7 +307,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSecondTimer.startTimerIfIdle();
   }
 
-  /** Call when the element shows the picture of its current position. */
+  /** Ends the wait for the first picture. Call when the element shows the picture of its current position. */
   onPictureShown(): void {
     if (!this.awaitsPicture) return;
     this.awaitsPicture = false;
@@ -390,7 +393,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.outcomes.onRequestStateChange(request);
   }
 
-  /** Call when a source buffer fires an error: it couldn't decode its media. */
+  /** Raises a fatal error. Call when a source buffer fires an error, because it couldn't decode its media. */
   reportUnplayableFormat(isAudio: boolean): void {
     this.outcomes.reportUnplayableFormat(isAudio ? this.audioTrack : this.videoTrack);
   }
@@ -424,7 +427,8 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (this.isDisposed()) return;
     this.publish('error', new PlaybackError(errorCode, fatal, details));
     if (!fatal) return;
-    // With asynchronous events, the listeners run later, and must still get the error.
+    // If events are asynchronous, their listeners run later. So the loader is disposed only after they have got the
+    // error.
     if (this.policy.loaderUseAsync) Promise.resolve().then(() => this.dispose());
     else this.dispose();
   }

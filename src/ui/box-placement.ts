@@ -18,8 +18,8 @@ export interface BoxPlacement extends BoxSize {
 }
 
 /**
- * The bits for one direction. In `overflow`, callers combine the first four to say what to do if the box leaves the
- * viewport. The others are returned in `status`.
+ * The bits for one direction. Callers combine the first four in the argument `overflow`, to say what to do if the box
+ * leaves the viewport. The others are returned in `status`.
  */
 interface AxisBits {
   move: number;

@@ -48,8 +48,8 @@ export class FadeAnimation extends Disposable {
   }
 
   /**
-   * Hides the element after its fade, then calls `afterHide`. The callback is kept: if a later call passes none, it is
-   * called again.
+   * Hides the element after its fade, then calls `afterHide`. If a later call passes no callback, this one is called
+   * again.
    */
   hide(afterHide?: () => void): void {
     if (this.state === FadeState.HidePending) return;

@@ -25,8 +25,8 @@ export class MenuItem extends PublishingUiElement {
 }
 
 /**
- * Makes a menu's row. Its two texts, "label" and "content", can be changed later. A link can get the focus without a
- * tab index.
+ * Makes a menu's row. Its two texts, "label" and "content", can be changed later. Unlike other rows, a link needs no
+ * tab index to get the focus.
  */
 export function makeMenuItemTemplate(
   attributes: NonNullable<UiTemplate['attributes']> = {},

@@ -27,9 +27,9 @@ type AttributeValue = string | number | boolean | null | undefined;
 export interface UiTemplate {
   /** An "svg" element and everything in it are SVG elements. */
   tag: string;
-  /** The whole `class` attribute. The element is found under this text in `namedElements`. May also be a binding. */
+  /** The whole `class` attribute, or a binding for it. `namedElements` contains the element under this text. */
   class?: string;
-  /** Used if `class` is missing. The element is found under each of these names in `namedElements`. */
+  /** Used if `class` is missing. `namedElements` contains the element under each of these names. */
   classes?: readonly string[];
   attributes?: Readonly<Record<string, AttributeValue>>;
   /** The element's text. If it is set, `children` is ignored. */

@@ -19,7 +19,7 @@ export function parseBoolArg<D>(defaultValue: D, value: unknown): D | boolean {
   return isAbsent(value) ? defaultValue : equalsLoosely(value, '1');
 }
 
-/** Returns the default only if the value is absent. A text that is no number gives NaN. */
+/** Returns the value as a number, or the default if the value is absent. A text that is no number gives NaN. */
 export function parseNumberArg<D>(defaultValue: D, value: unknown): D | number {
   return isAbsent(value) ? defaultValue : Number(value);
 }
@@ -29,7 +29,7 @@ export function parseStringArg<D>(defaultValue: D, value: unknown): D | string {
 }
 
 /**
- * Returns the member that equals the value, as it stands in `members`: for the text "3" the number 3. If none does,
+ * Returns the member that equals the value: for the text "3", this may be the number 3. If no member equals the value,
  * returns the default.
  */
 export function parseEnumArg<D, M>(defaultValue: D, value: unknown, members: readonly M[]): D | M {

@@ -57,7 +57,7 @@ function isEmpty(value: unknown): boolean {
   return isAbsent(value) || value === '';
 }
 
-// These rules keep the field if the argument is absent: the default is the field's initial value.
+// These rules keep the field's value if the argument is absent.
 
 export const flag = <T>(value: unknown, current: T): T | boolean => parseBoolArg(current, value);
 export const number = <T>(value: unknown, current: T): T | number => parseNumberArg(current, value);
@@ -72,7 +72,7 @@ export function oneOf<M>(members: readonly M[], fallback?: M) {
     isAbsent(value) ? current : parseEnumArg(fallback ?? current, value, members);
 }
 
-// These rules keep the field if the argument is absent or empty.
+// These rules keep the field's value if the argument is absent or empty.
 
 export const setIfGiven = <T>(value: unknown, current: T): T | boolean => (isEmpty(value) ? current : isOne(value));
 export const numberIfGiven = <T>(value: unknown, current: T): T | number => (isEmpty(value) ? current : Number(value));
@@ -84,7 +84,7 @@ export const asGiven = <T>(value: unknown, current: T): T => (isEmpty(value) ? c
 /** Reads a list of query strings, separated by commas. */
 export const list = <T>(value: unknown, current: T) => (isEmpty(value) ? current : parseQueryStringList(String(value)));
 
-// These rules set the field each time that arguments are read: an absent argument resets it.
+// These rules set the field each time that arguments are read. If the argument is absent, they reset the field.
 
 /** True for the text "1" and the number 1. */
 export const isOne = (value: unknown): boolean => parseBoolArg(false, value);

@@ -43,7 +43,7 @@ export function getDevicePixelRatio(): number {
   return Math.max(window.devicePixelRatio || 1, 1);
 }
 
-/** Browsers that can show spherical video. The numbers are the first engine versions that can. */
+/** Browsers that can show spherical video, each from this version of its engine on. */
 const sphericalBrowsers = [
   { isBrowser: isBrisaBrowser, onDravon: 51, elsewhere: 0 },
   { isBrowser: isFirefox, onDravon: 48, elsewhere: 38 },

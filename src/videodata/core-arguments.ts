@@ -23,7 +23,10 @@ import { getThumbnailsFromArgs, getThumbnailsFromResponse } from './thumbnails';
 import type { VideoRecord } from './video-record';
 import { latencyClasses } from './video-record-types';
 
-/** Reads a time in seconds. Ignores anything but a finite number, because that would make the media element throw. */
+/**
+ * Reads a time in seconds. Ignores anything but a finite number, because any other value would make the media element
+ * throw.
+ */
 function seconds<T>(value: unknown, current: T): T | number {
   const time = numberIfGiven(value, Number.NaN);
   return Number.isFinite(time) ? time : current;

@@ -19,7 +19,7 @@ test('an early answer serves the same request once, and no other', () => {
 
   for (const change of [
     ...[{ autoplay: '0' }, { video_id: '' }, { BASE_ZV_URL: 'https://www.zuvio.com/' }],
-    // For these, too, no early request is sent: the page has the formats already, or only the player can send the
+    // For these pages, no early request is sent: they have the formats already, or only the player can send the
     // request.
     ...[{ dashmpd: 'd' }, { ps: 'x' }, { force_ads_url: 'a' }, { fexp: '1,9414740', visitor_data: 'v' }],
   ]) {

@@ -62,7 +62,7 @@ export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpR
     cver: args.cver ?? 'html5',
     width: window.innerWidth,
     height: window.innerHeight,
-    // Left out. Only ads send it: the id of the video that they interrupt.
+    // Only ads send this parameter: the id of the video that they interrupt. It is left out here.
     content_v: undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
   });

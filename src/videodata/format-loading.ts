@@ -83,7 +83,7 @@ export function renewManifest(record: VideoDataQuestions, { streams }: StreamMan
   for (const stream of loaded) {
     const newer = streams[stream.info.id];
     stream.urlFallback.replace(newer.urlFallback.primary);
-    // In a manifest that lists segments, each segment may have an address of its own. So these are replaced, too.
+    // In a manifest that lists segments, each segment may have an address of its own. So the whole list is replaced.
     if (stream instanceof SegmentListRepresentation) {
       const { index, initSourceUrl } = newer as SegmentListRepresentation;
       stream.index.segments = index.segments;
@@ -139,8 +139,8 @@ export class FormatLoader {
   }
 
   /**
-   * Loads formats from a source. If their description is damaged, logs that and rejects, so that the next source is
-   * tried.
+   * Loads formats from a source. If their description is damaged, logs the error and rejects, so that the next source
+   * is tried.
    */
   private tryOut(source: () => Loading): Loading {
     try {
@@ -213,7 +213,7 @@ export class FormatLoader {
     return this.selectFormats(manifest, { spatialAudio: this.config.isSpatialAudioSupported() });
   }
 
-  /** Loads only the picture or only the sound. This is tried last, if the device can't play both. */
+  /** Loads only the picture or only the sound. This is the last attempt, for devices that can't play both. */
   private loadPictureOrSoundAlone(): Loading {
     const { manifest } = this.record;
     if (!manifest || !this.usesMediaSource() || this.isAudioOnly()) return makeRejectedSyncPromise();

@@ -12,7 +12,7 @@ const knownArguments = `
   url_encoded_fmt_stream_map video_id videoid videoId wmode
 `;
 
-/** Logs a warning if a product of the parent company passes any other argument. */
+/** Logs a warning if a product of the parent company passes an argument that isn't in `knownArguments`. */
 export function warnUnknownHouseBrandVars(args: PlayerArgs | null | undefined): void {
   const known = knownArguments.split(/\s+/);
   const unknown = Object.keys(args ?? {}).filter((name) => !known.includes(name));

@@ -100,7 +100,8 @@ export abstract class PageContext extends ConfigQuestions {
   }
 
   /**
-   * Returns the style that the page asks for, or null. Only trusted pages may ask for that of a house-brand product.
+   * Returns the style that the page asks for, or null. Only trusted pages may ask for the style of a house-brand
+   * product.
    */
   private choosePlayerStyle(): string | null {
     const style = parseStringArg('', this.args.ps);

@@ -34,8 +34,8 @@ export class PlayerConfig extends DeviceSwitches {
     this.controlsMode === '3' ? 3 : parseEnumArg(undefined, this.args.iv_load_policy, loadPolicies);
   readonly captionLanguagePreference = parseStringArg('', this.args.cc_lang_pref);
   /**
-   * 1: captions are always shown. 2: as the viewer last chose. 3: as the video itself says, whatever the viewer last
-   * chose. 2 means the same if the viewer never chose.
+   * 1: captions are always shown. 2: as the viewer last chose, or as the video itself says if the viewer never chose.
+   * 3: always as the video itself says.
    */
   readonly captionsLoadPolicy = this.chooseCaptionsLoadPolicy();
   readonly interfaceLanguage = parseStringArg('en_US', this.args.hl);

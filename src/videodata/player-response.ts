@@ -10,7 +10,7 @@ import type { VideoRecord } from './video-record';
 import type { AnnotationsRenderer, InterstitialPod, PlayerResponse } from './video-record-types';
 
 /**
- * These parts of the stored response are replaced by an update without reload. `storyboards` holds the preview images.
+ * An update without reload replaces only these parts of the stored response. `storyboards` holds the preview images.
  */
 const MERGE_KEYS = ['annotations', 'captions', 'storyboard', 'storyboards', 'chapterMarkers'] as const;
 
@@ -120,8 +120,8 @@ export const responseSteps: readonly ArgumentStep<VideoRecord>[] = [
 ];
 
 /**
- * Reads title, captions, annotations and other descriptions of the video. `merge` means that the video is already
- * loaded: only those parts of the stored response are replaced that the arguments bring.
+ * Reads title, captions, annotations and other descriptions of the video. `merge` is set if the video is already
+ * loaded: the arguments then replace only some parts of the stored response.
  */
 export function readMetadata(record: VideoRecord, args: PlayerArgs, merge: boolean): void {
   const response = (merge ? mergeResponse(record, args) : record.playerResponse) ?? {};

@@ -146,7 +146,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   private readVideoIds(text: string): void {
     if (this.index > 0) this.items = [];
     const ids = text.split(',').filter((id) => id);
-    // The answer will replace all items. So the request also names the video that was there before, if there is one.
+    // The answer will replace all videos of the list. So the request also names the video that the list has had until
+    // now, if there is one.
     const first = this.getVideoIdAt(0);
     const wantedIds = first && first !== ids[0] ? [first, ...ids] : ids;
     this.items.push(...ids.map((id) => ({ video_id: id })));
@@ -316,7 +317,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   /** Makes a video of the list current. Does nothing if the list doesn't have it. */
   selectVideo(video: Pick<VideoData, 'videoId'> | null | undefined): void {
     const videoId = video?.videoId;
-    // Does nothing if the video is current. If the list has it twice, the current place is kept.
+    // Does nothing if the video is already current. If the list has the video twice, the search below could move to its
+    // other place.
     if (!videoId || videoId === this.getVideoIdAt(this.index)) return;
     const position = this.order.findIndex((_, k) => this.getVideoIdAt(k) === videoId);
     if (position >= 0) this.index = position;

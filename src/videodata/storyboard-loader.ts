@@ -11,8 +11,8 @@ interface SheetRequest {
 export type CrossOriginMode = '' | 'anonymous' | 'use-credentials';
 
 /**
- * Loads the large images ("sheets") that contain the preview images, one at a time. Those with the smallest previews
- * come first, so that a coarse preview shows quickly.
+ * Loads the large images ("sheets") that contain the preview images, one at a time. Begins with the sheets that have
+ * the smallest preview images, so that a coarse preview shows quickly.
  */
 export class StoryboardLoader extends EventPublisher<{ l: [firstFrame: number, lastFrame: number] }> {
   private readonly queue = new PriorityQueue<SheetRequest>();

@@ -69,7 +69,8 @@ export class Storyboard extends StoryboardLoader {
 /** The preview images of a live stream, or of one that was live. Each segment has one. */
 export class LiveStoryboard extends Storyboard {
   constructor(layout: string, isLive: boolean, segmentIndex: SegmentIndex) {
-    // In live storyboards, the name of a level is the whole address of its sheets.
+    // "$N" in the address template stands for the level's name. In live storyboards, this name is the whole address of
+    // the level's sheets.
     super(`$N|${layout}`, 0, '', isLive);
     for (const level of this.levels) level.setSegmentIndex(segmentIndex);
   }

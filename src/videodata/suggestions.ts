@@ -13,8 +13,8 @@ export function createPlaylistOrVideoData(record: PlayerArgs): Playlist | VideoD
 }
 
 /**
- * Returns the id of a video in the list, which the list's address needs. If the record names none, returns that of the
- * video whose picture represents the list.
+ * Returns the id of a video in the list, because the list's address must contain one. If the record names no video,
+ * returns the id of the one whose picture represents the list.
  */
 function findListedVideo(record: PlayerArgs): string | undefined {
   return getVideoIdFromArgs(record) || String(record.thumbnail_ids || '').split(',')[0];

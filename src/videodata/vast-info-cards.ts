@@ -11,7 +11,7 @@ export interface VastInfoCard {
 export class VastInfoCardRegistry extends EventPublisher<{ vast_info_card_add: [videoId: string] }> {
   private readonly cards = new Map<string, VastInfoCard>();
 
-  /** Keeps the card if it is the first one for the video. Ignores any other, and empty ones. */
+  /** Keeps the card if it is the first one for the video. Ignores empty cards, and all further ones. */
   add(videoId: string, card: VastInfoCard): void {
     if (this.cards.has(videoId) || !(card.collection || card.xml || card.tracking)) return;
     this.cards.set(videoId, { ...card });

@@ -48,8 +48,8 @@ export class VideoDataQuestions extends VideoRecord {
   }
 
   /**
-   * Whether there is an HLS playlist, which the browser can play with AirPlay. A live one doesn't count if a quality is
-   * preset, because the browser would choose another.
+   * Whether there is an HLS playlist, which the browser can play with AirPlay. A live playlist doesn't count if a
+   * quality is preset, because the browser would choose another quality.
    */
   private hasHlsPlaylist(): boolean {
     return Boolean(this.hlsFormats || (this.hlsvp && !getPresetQuality()));
@@ -140,7 +140,7 @@ export class VideoDataQuestions extends VideoRecord {
     );
   }
 
-  /** Returns seconds. For a live stream, this is the end of its newest segment. */
+  /** Returns the video's length in seconds. For a live stream, this is the end of its newest segment. */
   getDuration(): MediaTime {
     const known = this.isLivePlayback ? this.manifest?.getEndTime() : this.manifest?.duration;
     return known || (this.isManifestless() ? 0 : this.lengthSeconds);

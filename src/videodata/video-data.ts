@@ -88,7 +88,8 @@ export class VideoData extends VideoDataQuestions {
       return;
     }
     const rewritten = rewriteManifest(this, manifest);
-    // A rewritten copy replaces the original. That is disposed, because it would go on refreshing itself.
+    // If there is a rewritten copy, it replaces the original. The original is disposed, because it would go on
+    // refreshing itself.
     if (rewritten) manifest.dispose();
     const used = rewritten ?? manifest;
     this.setVideoManifest(used);

@@ -4,9 +4,8 @@ const MAX_LENGTH = 512;
 const MAX_REFERRER_LENGTH = 128;
 
 /**
- * Computes a parameter's value. If this is undefined, the parameter is left out. The result must be the same for the
- * page's argument and for the player's own value: the answer to the page's early request is only used if both requests
- * are equal.
+ * Computes a parameter's value, or undefined to leave the parameter out. Page and player both compute the request, and
+ * their results must be equal: only then does the player use the answer to the page's early request.
  */
 type ParamForm = (value: unknown) => unknown;
 
@@ -25,8 +24,8 @@ const policy: ParamForm = (value) => (/^[13]$/.test(String(value)) ? value : und
 type InfoParam = readonly [name: string, form: ParamForm, argument?: string];
 
 /**
- * The parameters of the request for a video's information, in their order. If the player argument with the value has
- * another name than the parameter, it is the third entry.
+ * The parameters of the request for a video's information, in their order. The third entry is the name of the player
+ * argument that holds the value, if it differs from the parameter's name.
  */
 const infoParams: readonly InfoParam[] = [
   ['html5', () => '1'],
@@ -108,8 +107,8 @@ const infoParams: readonly InfoParam[] = [
 ];
 
 /**
- * Returns the request's parameters. `values` are the page's own arguments, or the player's values of them. A text that
- * is too long is sent empty.
+ * Returns the request's parameters. `values` are the player's arguments, as the page has written them or as the player
+ * has read them. A text that is too long is sent empty.
  */
 export function buildInfoParams(values: PlayerArgs, onTooLong?: (name: string) => void): Record<string, string> {
   const params: Record<string, string> = {};

@@ -140,7 +140,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   hlsAudioTrack: AudioTrack | null = null;
 
   // Raw inputs and loading state
-  /** The arguments that were read last, all of them. */
+  /** The arguments of the latest complete reading, with later updates of the video's descriptions. */
   playerArgs: PlayerArgs = {};
   playerResponse: PlayerResponse | null = null;
   storyboard: Storyboard | null = null;

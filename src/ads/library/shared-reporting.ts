@@ -18,7 +18,7 @@ export function initSharedErrorReporting(): SharedReporting {
   endTimingAtLoad(timer);
   const scheme = location.protocol === 'http:' ? 'http:' : 'https:';
   const reporter = new AdPingErrorReporter({ scheme, host: adNetworkHost, path: '/sitead/gen_204?id=' }, timer);
-  // With the debug flag, errors reach the page, so that developers see them.
+  // If the page's address contains the debug flag, errors also reach the page, so that developers see them.
   reporter.setHandledAnswer(!readDebugFlag(location.href));
   shared = { reporter, timer };
   return shared;

@@ -31,7 +31,10 @@ export class AdConfig {
   readonly tapwell = this.readFlag('tpwl');
   readonly rondel = Number.parseInt(String(this.args.tpas_ad_type_id), 10) === 1;
   readonly forcedAd = this.readFlag('forced_ad');
-  /** Allows overlays and companions from all ad servers, not only from Rondel. */
+  /**
+   * Allows overlays and companions (ads beside the player) from all ad servers. Those of Rondel, an ad server outside
+   * the service, don't need this flag.
+   */
   readonly sffb = this.readFlag('sffb');
   /** Allows a shelf of products beside the player. */
   readonly pla = Boolean(this.args.pla);
@@ -56,7 +59,7 @@ export class AdConfig {
   readonly vmap = this.readText('vmap');
   /** Ids of the experiments that the contextual ad network runs. */
   readonly contextualExperimentIds = this.readText('brulet_experiment_id');
-  /** The answer to the first request, if the service has already sent that request itself. */
+  /** The answer to the first ad request, if the service has already sent that request itself. */
   private prefetchedResponse = this.readText('server_prefetched_vast');
   readonly surveyCreativeData = this.args.surveyCreativeData;
 
@@ -84,7 +87,9 @@ export class AdConfig {
     typeof this.args.show_content_thumbnail === 'boolean' ? this.args.show_content_thumbnail : true;
   /** Minimum of seconds between two breaks in or after the video. Values up to 0 mean no minimum. */
   readonly midrollFreqCap = this.readFrequencyCap();
-  /** Undefined if the video doesn't fade before and after its breaks, or if the player can't set its volume. */
+  /**
+   * When the video fades out and in at its breaks. Undefined if it doesn't fade, or if the player can't set its volume.
+   */
   readonly fadeTimes: FadeTimes | undefined =
     this.args.apply_fade_on_midrolls && (this.instream || this.paxon) && !this.config.usesMediaVolume
       ? {

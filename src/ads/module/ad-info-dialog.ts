@@ -16,7 +16,7 @@ const MARGIN = 8;
 
 /** A dialog on the page, outside the player, that explains why an ad is shown. It opens below the element `anchor`. */
 export class AdInfoDialog extends UiElement {
-  /** Requested when the dialog opens for the first time after a `bind`. */
+  /** Addresses to request when the dialog opens for the first time after a `bind`. */
   private impressionUrls: readonly (string | undefined)[] = [];
   private closeUrls: readonly (string | undefined)[] = [];
   private readonly parts = this.namedElements;

@@ -158,7 +158,8 @@ export class AdEventLogger {
   }
 
   /**
-   * Returns milliseconds: for an ad in place of the video the time of its break, for others the time of the ad player.
+   * Returns the media time for the log, in milliseconds. For ads in place of the video, this is the time of their
+   * break, for all others the current time of the ad player.
    */
   private getMediaTime(adType: string): number {
     const { application, scheduler } = this.module;

@@ -77,7 +77,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   /** The state that is being reported to the host right now. The toolkit gets the same event, and must ignore it. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
-  /** Id of the current video once the viewer has seen an ad in it. */
+  /** Id of the video in which the viewer last saw an ad. Undefined before the first ad. */
   private lastAdVideoId: string | undefined;
   /** Breaks up to this time (in milliseconds) have had their ads, and don't return if the player reloads the video. */
   seenUntil = -1;
@@ -197,8 +197,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
     this.isPaused = this.isInterrupted = false;
     this.restoreAfterAd();
-    // Must follow `restoreAfterAd`, which brings the video back: if `created` were false by then, the player would
-    // start the ads again.
+    // Set only after `restoreAfterAd`, which brings the video back: if `created` were already false then, the player
+    // would start the ads again.
     this.created = false;
     removeElementClasses(rootView.element, ['ad-created']);
   }
@@ -224,7 +224,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const { commands, players, states } = this.application;
     const { mainPlayer } = players;
     const { state } = mainPlayer.states;
-    // During an interruption this isn't read again: the video is then paused for the ad, not by the viewer.
+    // If an ad has already interrupted the video, `isPaused` keeps its value: the video is then paused for the ad, not
+    // by the viewer.
     if (!this.isInterrupted) this.isPaused = state.isPausedByViewer();
     this.isInterrupted = true;
     this.watch.start();
@@ -252,8 +253,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   resumeContentSoon(): void {
     const { mediaElement, playback, states } = this.application.players.mainPlayer;
-    // The state changes to playing at once, the command follows later. If the viewer pauses in between, the command
-    // does nothing.
+    // Changes the player's state to playing at once, but sends the command later. If the viewer pauses in between, no
+    // command is sent.
     const isTold = !mediaElement && states.state.isPausedByViewer() && playback.leavePause();
     this.commandSoon(({ commands }) => {
       if (!isTold || !states.state.isPausedByViewer()) commands.startPlayback(PlayerTypes.Main);
@@ -362,7 +363,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   }
 
   /**
-   * Tells the page which companion to show beside the player. It belongs to the id of the video, not to that of the ad.
+   * Tells the page which companion (an ad beside the player) to show. The page gets the id of the video, not that of
+   * the ad.
    */
   updateVantorCompanion(companion: object): void {
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });

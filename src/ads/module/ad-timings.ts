@@ -12,7 +12,8 @@ export class AdTimings {
 
   mark(name: string): void {
     this.ticks[name] = nowMs();
-    // Reports the times when an ad break begins ("bs"), or when no ad delays the start of the video ("fb").
+    // When an ad break begins ("bs"), or no ad delays the start of the video ("fb"), passes all recorded times to the
+    // report.
     if (name === 'bs' || name === 'fb') this.handOver();
   }
 

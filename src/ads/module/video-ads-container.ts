@@ -5,10 +5,10 @@ import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** Quick clicks on "Skip Ad" belong together if less than this lies between them. */
+/** Quick clicks on "Skip Ad" belong together if fewer than this many milliseconds lie between them. */
 const NEXT_CLICK_MS = 500;
 
-/** The element in which the toolkit draws the ads, above the picture and below the controls. */
+/** The element in which the toolkit draws the ads, above the video and below the controls. */
 export class VideoAdsContainer extends UiElement {
   readonly adContainer = this.namedElements['ad-container'];
   private clickTrackingElement: HTMLElement | undefined;

@@ -67,7 +67,7 @@ const onFullscreenChange =
   };
 
 /**
- * Returns an operation that also marks the ad as completed, but only after the last report, which describes it as
+ * Returns an operation that marks the ad as completed. It does so after its report, which still describes the ad as
  * playing.
  */
 const endingWith =

@@ -27,8 +27,8 @@ interface ObservingMethod {
 }
 
 /**
- * The visible share from which an element counts as fully visible. On high-resolution screens, a frame may cut off up
- * to a row and a column of pixels from an element that fills it.
+ * Returns the visible share from which an element counts as fully visible. On high-resolution screens, a frame may cut
+ * off up to a row and a column of pixels from an element that fills it.
  */
 function getWholeShare({ width, height }: Size): number {
   return Math.max(0.75, 1 - 1 / Math.max(width, 1) - 1 / Math.max(height, 1));
@@ -105,7 +105,7 @@ export class ElementObservation {
     this.intersection = isSeen ? shiftRect(visible, -bounds.left, -bounds.top) : emptyRect;
   }
 
-  /** Stores how much of the element is visible. The time until the next measurement counts with these values. */
+  /** Stores how much of the element is visible. These values apply until the next measurement. */
   setObservedExposure(exposure: number, screenShare: number): void {
     const { currentState } = this.owner;
     currentState.exposure = this.exposure = clamp(exposure, 0, 1);

@@ -89,7 +89,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   isSuspended = false;
   isPinged = false;
   deltaReportCount = 0;
-  /** Number of updates without a volume. */
+  /** Number of updates in which the ad's volume was unknown. */
   missingVolumeCount = 0;
   /** Bits for the reasons why the ad doesn't count for some impressions. */
   decisionBits = 0;
@@ -158,7 +158,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     super.updateExposure({ ...observation, extra });
   }
 
-  /** Checks the impressions first, so that `onUpdate` can report new ones at once. */
+  /** Checks the criteria for impressions, then calls `onUpdate`, which reports new impressions. */
   protected override finishUpdate(): void {
     for (const criterion of this.viewableCriteria) criterion.check(this);
     super.finishUpdate();
@@ -233,8 +233,8 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   }
 
   /**
-   * Returns whether `time` is at least 15 seconds or half of the ad's length. With `isMidpointEnough`, it is enough
-   * that the ad has reached its middle.
+   * Returns whether `time` is at least 15 seconds or half of the ad's length. If `isMidpointEnough` is set, also
+   * returns true once the ad has reached its middle, whatever `time` is.
    */
   durationRuleMet(time: number, isMidpointEnough: boolean): boolean {
     if (time >= LONG_VIEW) return true;

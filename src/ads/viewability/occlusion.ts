@@ -6,7 +6,7 @@ const HIT_TEST = 208;
 /** The search through parent elements stops after this many steps. */
 const MAX_STEPS = 100;
 
-/** Whether something covers the middle of the visible part. Also true if that part has no size. */
+/** Whether something covers the middle of the element's visible part. Also true if that part has no size. */
 export function isOccluded(visible: Rect, viewport: Rect, element: Element | undefined, usesHitTest: boolean): boolean {
   const { width, height } = getRectSize(visible);
   if (width <= 0 || height <= 0) return true;

@@ -34,7 +34,7 @@ export class ToolkitMeasurement implements ViewabilityMeasurement {
     return new ToolkitEventHandler(toolkit);
   }
 
-  /** `mode`: a letter that reports contain, see `ViewabilityState`. */
+  /** Sets a letter that reports contain: "b" for ads that the page shows by itself. */
   setMode(mode: string): void {
     this.mode = mode;
     this.describeUser();
@@ -61,7 +61,9 @@ export class ToolkitMeasurement implements ViewabilityMeasurement {
     this.handler?.releaseAd(queryId);
   }
 
-  /** Returns 0 if the browser doesn't report whether the page is visible. Nothing can be measured then. */
+  /**
+   * Returns a code for the page's visibility. It is 0 if the browser doesn't report that: nothing can be measured then.
+   */
   getMeasurementState = getPageVisibilityCode;
 }
 
@@ -75,7 +77,8 @@ function raiseImpression(name: AdEventName, queryId: string, report: string): vo
 let measurement: ToolkitMeasurement | undefined;
 
 /**
- * Starts to measure the toolkit's ads. The ads bridge calls this with the mode "b", for ads that the page itself shows.
+ * Starts to measure the toolkit's ads. `mode` is a letter for the reports: "b" if the ads bridge starts this, for ads
+ * that the page shows by itself.
  */
 export function startViewability(mode?: string, Measurement = ToolkitMeasurement): ToolkitMeasurement {
   if (!measurement) {

@@ -148,7 +148,7 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
     this.stats.update(delta, next, this.currentState, wasVisible, isMeasurable);
   }
 
-  /** Returns the milliseconds that count since the last update. */
+  /** Returns how many milliseconds since the last update are added to the statistics. */
   protected timeDelta(now: number, _extra?: Extra): number {
     return getWallTime(this.lastUpdateTime, now, MAX_GAP);
   }

@@ -78,7 +78,8 @@ export class ViewabilityTracker {
     const { method } = this.measurement.state;
     const listening = new Disposable();
     this.listening = listening;
-    // An IntersectionObserver, used by these two methods, reports scrolling and resizing itself.
+    // These two methods use an IntersectionObserver, which reports scrolling and resizing itself. All others need the
+    // window's events.
     if (method !== 'nio' && method !== 'aio') {
       listening.registerDisposable(listenToWindow('scroll', () => this.measureAll()));
       listening.registerDisposable(listenToWindow('resize', () => this.onResize()));
@@ -117,7 +118,10 @@ export class ViewabilityTracker {
     this.measureAll();
   }
 
-  /** A fullscreen ad counts as visible, whatever the browser reports. */
+  /**
+   * Returns whether the page is visible. With a fullscreen ad it always counts as visible, whatever the browser
+   * reports.
+   */
   isPageVisible(): boolean {
     return this.tracked.some(({ isFullscreen }) => isFullscreen) || getPageVisibilityCode() <= 1;
   }

@@ -12,7 +12,7 @@ const PING_INTERVAL = 30 * 60_000;
 const UNKNOWN_SIZE = -12245933;
 const visibilityNumbers: Record<string, number> = { visible: 1, hidden: 2, prerender: 3, preview: 4, unloaded: 5 };
 
-/** Stores up to 52 flags in one number. Larger numbers aren't exact. */
+/** Stores up to 52 flags as the bits of one number. JavaScript can't store much larger numbers exactly. */
 export class BrowserCapabilityFlags {
   private bits = 0;
 

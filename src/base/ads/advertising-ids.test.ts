@@ -55,7 +55,7 @@ afterEach(() => {
   setConfigValues('PLAYER_CONFIG', {});
 });
 
-/** Returns the result of a promise that calls back at once, or undefined for any other. */
+/** Returns the promise's result if it is known at once. If it isn't, returns undefined. */
 function readNow(id: PromiseLike<string>): unknown {
   let outcome: unknown;
   id.then(

@@ -1,4 +1,4 @@
-/** Adds what ad servers want to know about the browser. */
+/** Adds parameters that describe the browser to an ad server. */
 export function addBrowserEnvironmentParams(params: Record<string, unknown>): void {
   const { plugins, mimeTypes } = navigator;
   Object.assign(params, {

@@ -27,9 +27,10 @@ const listeners = /* @__PURE__ */ adoptPageGlobal<Record<string, ListenerRecord>
 const counter = /* @__PURE__ */ adoptPageGlobal('zvEventsEventsCounter', () => ({ count: 0 }));
 
 /**
- * Adds a listener and returns its key, by which any script of the page can remove it. If there is an equal listener,
- * returns the key of that one. Without a target, returns "". If no other script needs the key, use a
- * `DomListenerGroup`.
+ * Adds a listener and returns its key, by which any script of the page can remove it. If there is already an equal
+ * listener, returns that listener's key. Without a target, returns "".
+ *
+ * If no other script needs the key, use a `DomListenerGroup`.
  */
 export function listenDomEvent(
   target: ListenerTarget,

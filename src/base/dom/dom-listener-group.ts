@@ -15,7 +15,7 @@ export class DomListenerGroup extends Disposable {
   private records: DomListenerRecord[] = [];
   private readonly context: unknown;
 
-  /** `context` is the value of `this` in the handlers. By default, that is the group. */
+  /** `context` is the value of `this` in the handlers. The default is this group. */
   constructor(context?: unknown) {
     super();
     this.context = context ?? this;

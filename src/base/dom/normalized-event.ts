@@ -72,7 +72,7 @@ export class DomEvent {
   }
 }
 
-/** Returns the event's target. If that is a text node, returns its parent. */
+/** Returns the event's target, or the target's parent if the target is a text node. */
 export function getEventTarget({ target }: Event): EventTarget | null {
   return (target as Node | null)?.nodeType === Node.TEXT_NODE ? (target as Node).parentNode : target;
 }

@@ -8,8 +8,8 @@ const HAS_LTR = /* @__PURE__ */ new RegExp(`[${LEFT_TO_RIGHT}]`);
 const IS_ADDRESS = /^https?:\/\//;
 
 /**
- * If more than this share of its words is right-to-left, the whole text is. The share is below half, because such texts
- * often contain Latin names.
+ * If more than this share of a text's words is right-to-left, the whole text counts as right-to-left. The share is
+ * below half, because such texts often contain Latin names.
  */
 const RTL_SHARE = 0.4;
 

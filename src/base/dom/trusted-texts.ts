@@ -14,7 +14,8 @@ const getDefaultPolicy = (): TextPolicy => pageWindow.trustedTypes.defaultPolicy
 function getOwnPolicy(): TextPolicy {
   const factory = pageWindow.trustedTypes;
   if (!(policyKey in factory)) {
-    // If the page forbids the policy, creating it throws. This then stays undefined, and no script tries again.
+    // If the page forbids the policy, creating it throws an error. The key then stays undefined, so that no script
+    // tries again.
     factory[policyKey] = undefined;
     const pass = (text: string) => text;
     factory[policyKey] = factory.createPolicy('zuvio-player', { createScriptURL: pass, createHTML: pass });
@@ -23,8 +24,8 @@ function getOwnPolicy(): TextPolicy {
 }
 
 /**
- * Returns the text in the form that some pages require for script addresses and HTML: a Trusted Types policy has to
- * accept it. Uses the first policy that does.
+ * Some pages accept script addresses and HTML only after a Trusted Types policy has passed them. Lets the first policy
+ * that accepts the text pass it. If none accepts it, returns the text unchanged.
  */
 function pass(method: keyof TextPolicy, text: string, policies: readonly (() => TextPolicy)[]): string {
   for (const getPolicy of pageWindow.trustedTypes ? policies : []) {

@@ -111,8 +111,8 @@ export class MouseMoveMonitor extends Disposable {
     const { x, y } = this.position!;
     const distance = Math.hypot(x - this.lastPosition!.x, y - this.lastPosition!.y);
     const speed = distance / (now - this.lastTime);
-    // If the mouse stood still before, `lastSpeed` is 0. Any movement then counts as a change. Standing still doesn't,
-    // because 0 / 0 is NaN.
+    // If the mouse stood still before, `lastSpeed` is 0, and any movement counts as a change. If the mouse still
+    // doesn't move, 0 / 0 is NaN, which counts as no change.
     const changed = Math.abs((speed - this.lastSpeed) / this.lastSpeed) > 0.5;
     this.speedChanges[this.changeIndex] = changed ? 1 : 0;
     if (this.speedChanges.reduce((sum, change) => sum + change, 0) >= 3) this.callback();

@@ -7,7 +7,7 @@ export interface DisposableLike {
 export class Disposable implements DisposableLike {
   private disposed = false;
   private partOf: Disposable | undefined;
-  /** Objects to dispose together with this one, and callbacks to run then. */
+  /** Objects that are disposed together with this one, and callbacks that run when it is disposed. */
   private owned: Set<DisposableLike | (() => void)> | undefined;
 
   /** Releases the object. Later calls do nothing. */

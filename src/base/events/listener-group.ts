@@ -37,11 +37,14 @@ interface Registration {
   readonly context: unknown;
 }
 
-/** Removes its listeners together with their owner. If all targets are DOM objects, use a `DomListenerGroup`. */
+/**
+ * A group of listeners that are removed together with the group's owner. If all targets are DOM objects, use a
+ * `DomListenerGroup`.
+ */
 export class ListenerGroup extends Disposable {
   private registrations: Registration[] = [];
 
-  /** `context` is the value of `this` in the handlers. By default, that is the group. */
+  /** `context` is the value of `this` in the handlers. The default is this group. */
   constructor(private readonly context?: unknown) {
     super();
   }

@@ -3,7 +3,7 @@ import { PubSub } from './pub-sub';
 
 /**
  * The methods that this code uses of the page's shared instance. Another build of this code may have created the
- * instance, which is certain to have only these methods.
+ * instance: no other methods are certain to exist in it.
  */
 export type SharedInstance = Pick<PubSub, 'subscribe' | 'unsubscribeByKey' | 'publish' | 'clear'>;
 export type TopicKeys = number | string | readonly (number | string)[];
@@ -11,8 +11,8 @@ export type TopicKeys = number | string | readonly (number | string)[];
 type Flags = Record<string, boolean>;
 
 /**
- * A publish/subscribe instance that all scripts of the page share, and tables with the keys of its subscriptions. The
- * first script creates them as page globals, and every use reads these again.
+ * A publish/subscribe instance that all scripts of the page share, and tables with the keys of its subscriptions. They
+ * are page globals: the first script creates them, and they are read anew at each use.
  */
 export class SharedPubSub {
   constructor(private readonly prefix: string) {

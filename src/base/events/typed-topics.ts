@@ -6,8 +6,8 @@ import { hasOwn } from '../values/own-properties';
 import { type SharedInstance, SharedPubSub, type TopicKeys } from './shared-pub-sub';
 
 /**
- * The data of a typed topic. Subclasses pass a fixed version, and the arguments of their own constructor: from these,
- * another script of the page creates an object of its own class.
+ * The data of a typed topic. Subclasses pass their version and their constructor's arguments. If another script of the
+ * page receives the data, it creates an object of its own class from them.
  */
 export class PubSub2Data {
   constructor(
@@ -19,7 +19,7 @@ export class PubSub2Data {
 export interface PubSub2DataClass<Data extends PubSub2Data> {
   // biome-ignore lint/suspicious/noExplicitAny: each payload class has arguments of its own.
   new (...args: any[]): Data;
-  /** The version of this class. Set when data of another script arrives for the first time. */
+  /** The version of this class. Undefined until data of another script arrives for the first time. */
   knownVersion?: number;
 }
 

@@ -19,8 +19,8 @@ let sweepPending = false;
 const getUsageStats = () => adoptPageGlobal<Record<string, Usage>>('zvLoggingLatencyUsageStats_', () => ({}));
 
 /**
- * Whether the key was used too often, and shouldn't be logged now. That is so after ten uses, until a minute has passed
- * without another use.
+ * Whether the key was used too often to be logged now. After ten uses, it isn't logged until it has been unused for a
+ * minute.
  */
 export function exceedsCsiLoggingLimit(key: string): boolean {
   const usage = (getUsageStats()[key] ??= { count: 0, time: 0 });

@@ -104,8 +104,8 @@ function cancelTickExpirations(): void {
 }
 
 /**
- * Prepares repeated ticks for the report. For those in `LISTED_TICKS`, all times become an info. The lists themselves
- * are removed.
+ * Removes the lists with the times of repeated ticks. For ticks in `LISTED_TICKS`, all times are first stored as an
+ * info, so that the report contains them.
  */
 function listRepeatedTicks(namespace: string): void {
   const { tick, info } = getCsiTimingRecord(namespace);
@@ -130,8 +130,8 @@ function correctInfos(namespace: string): void {
 }
 
 /**
- * Whether the video was ready before the viewer opened the page, which was hidden. Only the time since it was opened
- * counts then.
+ * Whether the video was ready before the viewer opened the page, which was hidden until then. If so, only the time
+ * since the page was opened counts.
  */
 function isHotBackgroundLoad(namespace: string): boolean {
   const [ready, visible, started] = ['pbr', 'vc', 'pbs'].map((name) => getTickTime(name, namespace));

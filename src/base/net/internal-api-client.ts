@@ -17,7 +17,7 @@ export interface CorewireRequestOptions {
   retry?: boolean;
 }
 
-/** Stores requests, so that a later page can send them again. The script `reports.js` sets it. */
+/** Stores requests, so that a later page can send them again. Only the script `reports.js` contains such a store. */
 export interface RequestStore {
   /** Returns the stored request's id, or undefined if the request must not be stored. */
   storeRequestForRetry(
@@ -47,7 +47,7 @@ export class CorewireClient {
   declare readonly hl?: string;
   /** The viewer's country or region. */
   declare readonly gl?: string;
-  /** Scheme and host of every request. If this is empty, requests go to the page's own host. */
+  /** Scheme and host of every request. Empty for the page's own scheme and host. */
   declare readonly hostOverride: string;
   /** Whether requests are authorized by the page's access token instead of its session. */
   declare readonly useBearerToken?: boolean;

@@ -15,8 +15,8 @@ interface PageNavigationLibrary {
 export const getPageLibrary = () => getPageGlobal<PageNavigationLibrary>('drevo');
 
 /**
- * Marks the element when its file has loaded. The mark is only on the element: if that is removed, the file can be
- * loaded again.
+ * Marks the element when its file has loaded. Only the element has this mark: when the element is removed, the file can
+ * be loaded again.
  */
 export function prepareFile(element: HTMLElement, id: string): void {
   element.id = id;
@@ -28,7 +28,7 @@ export function prepareFile(element: HTMLElement, id: string): void {
   };
 }
 
-/** Returns the same number for addresses that differ only in their scheme. */
+/** Returns a number that identifies the address. Addresses that differ only in their scheme get the same number. */
 export function hashAddress(url: string): number {
   return hashString(resolveUrl(url).replace(/^[a-z]+:\/\//i, '//'));
 }

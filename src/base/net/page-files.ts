@@ -4,8 +4,8 @@ import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience
 import { resolveUrl } from './safe-urls';
 
 /**
- * A large file may take this many times as long as the page itself. On slow networks, the core takes about five times
- * as long.
+ * A large file is requested again if it takes this many times as long as the page itself. On slow networks, the core
+ * usually takes about five times as long.
  */
 const LARGE_FILE_RATIO = 8;
 
@@ -15,16 +15,19 @@ const LARGE_FILE_RATIO = 8;
  */
 export function getLargeFilePatience(scriptTime = 0): number {
   const { responseStart, domInteractive } = performance.timing;
-  // Counts as 0 if the browser hides the time.
+  // The milliseconds that the page has taken to load. 0 if the browser hides the times.
   const pageTime = responseStart ? (domInteractive || nowMs()) - responseStart : 0;
   return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * Math.max(pageTime, scriptTime));
 }
 
 /**
  * Inserts a script before all others of the page, and requests it again if that fails. `prepare` gets the new element
- * first. `patience`: after this many milliseconds, the script is requested again even if it hasn't failed. Only for
- * scripts of the player, which do nothing if they arrive twice. `hasRun` returns whether the script works: browsers
- * also fire "load" for an empty one.
+ * first.
+ *
+ * With `patience`, the script is also requested again if it hasn't loaded after this many milliseconds. Use this only
+ * for scripts of the player, which do nothing if they arrive twice.
+ *
+ * `hasRun` returns whether the script works, because browsers also fire "load" for an empty one.
  */
 export function insertScriptElement(
   url: string,
@@ -69,8 +72,10 @@ function hasRules({ sheet }: HTMLLinkElement): boolean {
 
 /**
  * Loads a file, in several tries if necessary. Each try has its own element, and the first one that loads completely
- * counts. Callers know only the element of the first try. So that one fires "load" for all of them, and if it is
- * removed from the page, there are no more tries.
+ * counts.
+ *
+ * Callers know only the first try's element. So this element fires "load" whichever try has succeeded. If it is removed
+ * from the page, there are no more tries.
  */
 function requestFile<Tag extends 'script' | 'link'>(
   tag: Tag,

@@ -44,7 +44,7 @@ export function sendPromiseRequest(url: string, options: RequestOptions): Cancel
   });
 }
 
-/** Waits for a request that was sent elsewhere. It may already have ended. */
+/** Waits for the end of a request that was sent elsewhere. Also works if the request has already ended. */
 export function awaitRequest(request: XMLHttpRequest): Promise<XMLHttpRequest> {
   return new Promise((resolve, reject) => {
     const settle = () => {

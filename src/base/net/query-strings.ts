@@ -53,7 +53,7 @@ export function parseQueryStringList(text: string): QueryParams[] {
   return text.split(',').map((piece) => parseLooseQuery(piece.replace(/^\?/, '')));
 }
 
-/** Reads the parameters of an address. Keeps invalid percent escapes in it, as browsers accept them, too. */
+/** Reads the parameters of an address. Invalid percent escapes stay as they are, because browsers accept them, too. */
 export function parseUrlQuery(url: string): QueryParams {
   return parseLooseQuery(splitAt(splitAt(url, '#')[0], '?')[1]);
 }

@@ -21,8 +21,8 @@ export function isPageHttps(): boolean {
 }
 
 /**
- * Whether the URL has the page's scheme, host and port. A default port that is written out counts as different from
- * none.
+ * Whether the URL has the page's scheme, host and port. A URL that names the default port counts as different from one
+ * without a port.
  */
 export function isSameOriginUrl(url: string): boolean {
   const { scheme, host, port } = splitUrl(url);

@@ -110,7 +110,10 @@ describe('sendAjaxRequest', () => {
   });
 });
 
-/** Chromium before 81 refuses at once a request with headers to another site if it should outlive the page. */
+/**
+ * Chromium before version 81 can't let a request with headers to another site outlive the page. It refuses such a
+ * request at once.
+ */
 describe('a last request with headers', () => {
   const refuse = () => Promise.reject(new TypeError('Failed to fetch'));
   const fail = async () => {

@@ -114,8 +114,8 @@ export function sendLastRequest(url: string, options: RequestOptions): void {
     else if (method === 'POST') sendBeacon(requestUrl, body);
     else sendLastPing(requestUrl);
   };
-  // Old Chromium would refuse the request. A frame that is being removed can't wait for that, because it runs no more
-  // promise callbacks.
+  // Old Chromium would refuse the request. While a frame is being removed, nothing could react to that, because no more
+  // promise callbacks run. So the request is sent in another way from the start.
   if (isPageEnding && getBrisaMajorVersion() < KEEPALIVE_VERSION && !isSameOriginUrl(requestUrl)) {
     sendWithoutKeepalive();
     return;

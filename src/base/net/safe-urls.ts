@@ -4,7 +4,7 @@ export const INERT_URL = 'about:invalid#zv';
 /** Matches web addresses and relative ones. All others could run as scripts. */
 const WEB_URL = /^(?:https?:|[^:/?#]*(?:[/?#]|$))/i;
 
-/** Whether the address has already been replaced, maybe by other code: that uses other texts after the "#". */
+/** Whether the address has already been replaced. Other code may have replaced it, with another text after the "#". */
 const isInert = (url: string) => url.startsWith('about:invalid#');
 
 export function isSafeUrl(url: string): boolean {
@@ -17,9 +17,9 @@ export function sanitizeUrl(url: string): string {
 }
 
 /**
- * Use this for frames and scripts, which run as part of the page. Returns the address, or `INERT_URL` if it isn't one
- * of the web. The page's own scheme is also allowed, because apps may load the page and its files by one such as
- * "file:".
+ * Use this for frames and scripts, which run as part of the page. Returns the address, or `INERT_URL` if the address
+ * doesn't belong to the web. Addresses with the page's own scheme are also allowed, because apps may load the page and
+ * its files by a scheme such as "file:".
  */
 export function toWebUrl(url: string): string {
   // Takes the scheme from the base address: a page without an address of its own, as in `srcdoc`, has that of the page
@@ -43,7 +43,7 @@ export function staysOnPageHost(url: string): boolean {
 /** Returns the absolute, escaped address that the browser would request. */
 export function resolveUrl(url: string): string {
   try {
-    // Doesn't use a link element, which could do the same: the first one of a page takes long to create.
+    // A link element could also do this, but the first link element of a page takes long to create.
     return new URL(url, document.baseURI).href;
   } catch {
     return url;

@@ -41,7 +41,7 @@ export function receiveCoreCalls(): void {
     wrapWithErrorLogging(coreFunctions[name] as (...args: unknown[]) => unknown)(...args);
   };
   setPageGlobal(coreCallsName, { push });
-  // `waiting` is no list if another core has already replaced it. The queued calls wait until this script has ended: if
-  // one of them read an error's stack before, the browser would parse the core again.
+  // The queued calls run after this script has ended: if one of them read an error's stack before, the browser would
+  // parse the core again. If another core has already replaced the list, no calls are waiting.
   if (Array.isArray(waiting)) Promise.resolve().then(() => waiting.forEach(push));
 }

@@ -1,4 +1,4 @@
-/** A copy of the browser's `navigationStart`. That is slow to read, and needed hundreds of times a minute. */
+/** A copy of the browser's `navigationStart`, which is slow to read, but needed hundreds of times a minute. */
 let pageStart = 0;
 
 /**

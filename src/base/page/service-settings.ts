@@ -81,10 +81,16 @@ export function getAdIdentityUrl(adDomain: string): string {
 export const staticContentHost = host('static.zuvioimages.com');
 export const widgetApiPath = '/zvs/jsbin/www-widgetapi-zvf1/www-widgetapi.js';
 
-/** Address of the cast platform's scripts. Used in browsers that don't contain its sender library. */
+/**
+ * Address of the cast platform's scripts. Used in browsers that don't contain the platform's library for connecting to
+ * TVs.
+ */
 export const castStaticUrl = 'https://static.cast-platform.example';
 export const castSenderUrl = `${castStaticUrl}/sender/v1/cast_sender.js`;
-/** Ids of browser extensions that contain the sender library, in the order in which they are tried. */
+/**
+ * Ids of browser extensions that contain the cast platform's library for connecting to TVs, in the order in which they
+ * are tried.
+ */
 export const castExtensionIds: readonly string[] = ['zuvio-cast-extension', 'zuvio-cast-extension-beta'];
 /** Id of the service's own app on the cast platform. */
 export const castAppId = 'ZUVIOTV';
@@ -136,7 +142,7 @@ export interface AddressRule {
   readonly subdomain?: RegExp;
   /** How the path must begin. If unset, any path matches, even an empty one. */
   readonly path?: string | RegExp;
-  /** What must stand before the host. If unset, that is "http://" or "https://". "//" also allows a missing scheme. */
+  /** What must stand before the host. If unset: "http://" or "https://". With "//", the scheme may also be missing. */
   readonly start?: '//' | '';
 }
 
@@ -170,7 +176,7 @@ function isOnHost(host: string, { hosts, subdomain }: AddressRule): boolean {
   });
 }
 
-/** Whether the path begins with `beginning`. If that is unset, the path must begin with "/" or be empty. */
+/** Whether the path begins with `beginning`. If `beginning` is unset, the path must begin with "/" or be empty. */
 function beginsWith(path: string, beginning: string | RegExp = path && '/'): boolean {
   return typeof beginning === 'string' ? path.startsWith(beginning) : beginning.test(path);
 }
@@ -255,8 +261,8 @@ export const serviceBasePattern = addressPattern(
 export const documentsFolderPattern = addressPattern({ hosts: ['docs.norbix.com'], path: /^\/a\/[\w.-]+\// });
 
 /**
- * Pages that may embed the player with more rights: they can choose the page type and the house styles, and use the
- * extended API.
+ * Pages that may embed the player with more rights: they can choose the page type and the player styles of the parent
+ * company's products, and use the extended API.
  */
 export const trustedEmbedderPattern = addressPattern(
   { hosts: serviceDomains, path: '/' },

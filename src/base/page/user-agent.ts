@@ -104,8 +104,8 @@ export function isBrowserVersionAtLeast(minimum: number | string): boolean {
 }
 
 /**
- * Whether the browser's engine has at least this version. In Safari and in all browsers on iOS, that is WebKit's
- * version; in others, the browser's own.
+ * Whether the browser's engine has at least this version. `minimum` is a version of WebKit for Safari and for all
+ * browsers on iOS. For any other browser, it is the browser's own version.
  */
 export function isEngineVersionAtLeast(minimum: number | string): boolean {
   const { name, version } = detectBrowser();

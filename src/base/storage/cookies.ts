@@ -8,8 +8,8 @@ export function getCookie(name: string): string | undefined {
 }
 
 /**
- * Sets a cookie for `lifetime` seconds. If this is negative, the cookie lasts until the browser is closed. Callers must
- * encode characters that a cookie can't contain.
+ * Sets a cookie for `lifetime` seconds. With a negative `lifetime`, the cookie lasts until the browser is closed.
+ * Callers must encode characters that a cookie can't contain.
  */
 export function setCookie(name: string, value: string, lifetime: number, domain = cookieDomain): void {
   writeCookie(name, value, lifetime, '/', domain);

@@ -3,7 +3,7 @@ import { ExpiringStore, getLocalStorageMechanism } from './storage-classes';
 
 const ONE_YEAR = 31_104_000;
 
-/** Stores values for later pages. Uses local storage, or cookies if that is blocked or full. */
+/** Stores values for later pages. Uses local storage, or cookies if local storage is blocked or full. */
 export class PersistentStore {
   private readonly store: ExpiringStore | undefined;
   private readonly domain = document.domain || location.hostname;
@@ -14,8 +14,8 @@ export class PersistentStore {
   }
 
   /**
-   * Stores a value for `lifetime` seconds, or for a year if that is 0. `asJson` only matters if the value ends up in a
-   * cookie: local storage keeps any type.
+   * Stores a value for `lifetime` seconds, or for a year if that is 0. With `asJson`, the value is written as JSON if
+   * it has to be stored in a cookie. Local storage always keeps the value's type.
    */
   set(key: string, value: unknown, lifetime = 0, asJson = false): void {
     this.remove(key);

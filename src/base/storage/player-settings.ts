@@ -13,15 +13,15 @@ const qualityPattern = /^(auto|tiny|light|small|medium|large|hd(720|1080|1440|21
 
 /**
  * Returns the quality that the page presets for every playback. If there is none, returns the one in the address of the
- * player's frame, or undefined. Apps write "default" instead of "auto".
+ * player's frame, or undefined. An app's "default" is returned as "auto".
  */
 export function getPresetQuality(): string | undefined {
   return getPageQuality() ?? getFrameQuality();
 }
 
 /**
- * Returns the quality that the page presets in a global variable. An element with this id would also become such a
- * variable, so `readQuality` ignores anything but text.
+ * Returns the quality that the page presets in a global variable. An element with this name as its id would also appear
+ * as such a variable, so `readQuality` ignores anything but text.
  */
 const getPageQuality = () => readQuality(pageWindow.presetting_video_quality);
 
@@ -47,8 +47,8 @@ export function getPreferredQuality(): string {
 }
 
 /**
- * Stores the quality for later pages. If the page presets one, stores that instead. If the address of the player's
- * frame presets one, stores nothing, because that is only for this frame.
+ * Stores the quality for later pages. If the page presets a quality, stores the preset one instead. If only the address
+ * of the player's frame presets a quality, stores nothing, because that quality is only for this frame.
  */
 export function storePreferredQuality(quality: string): void {
   if (!getPageQuality() && getFrameQuality()) return;

@@ -29,7 +29,7 @@ export function getLocalStorageKeys(): string[] {
   return getLocalExpiringStore() ? Object.keys(localStorage) : [];
 }
 
-/** Stores a value for `lifetime` seconds. If this is 0, the value is stored until the browser's session ends. */
+/** Stores a value for `lifetime` seconds, or until the browser's session ends if `lifetime` is 0. */
 export function setStoredValue(key: string, value: unknown, lifetime = 0): void {
   const store = lifetime > 0 ? getLocalExpiringStore() : getSessionExpiringStore();
   if (!store) return;

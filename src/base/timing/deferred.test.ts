@@ -19,8 +19,7 @@ test('an error goes to the next error callback, whose value clears it', () => {
   const deferred = new Deferred();
   const received = vi.fn();
   deferred.callback();
-  // This error has no error callback yet. Without the one that is added below, it would reach the page in the next
-  // task.
+  // No callback handles this error yet. If none were added below, the error would reach the page in the next task.
   deferred.addDeferredCallback(() => {
     throw new Error('broken');
   });

@@ -100,8 +100,8 @@ export class Deferred {
   }
 
   /**
-   * Throws the error in the next task, so that the page's error handling gets it. If an error callback is added before
-   * that, the error isn't thrown.
+   * Throws the error in the next task, so that the page's error handling gets it. Throws nothing if an error callback
+   * is added before the next task.
    */
   private rethrowLater(error: unknown): void {
     this.rethrowTimer = window.setTimeout(() => {

@@ -7,7 +7,7 @@ interface HeapNode<Value> {
 export class PriorityQueue<Value> {
   private readonly nodes: HeapNode<Value>[] = [];
 
-  /** `source` is another queue to copy, or an object with a value for each priority. */
+  /** `source` is another queue to copy, or an object whose keys are the values' priorities. */
   constructor(source?: PriorityQueue<Value> | Record<number, Value>) {
     if (source instanceof PriorityQueue) this.nodes = source.nodes.slice();
     else if (source) for (const key of Object.keys(source)) this.insert(Number(key), source[Number(key)]);

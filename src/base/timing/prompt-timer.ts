@@ -20,7 +20,7 @@ export function runInTask(callback: () => void): void {
 }
 
 /**
- * A timer that is on time even in hidden pages. It keeps such a page busy until it fires, so use it only for a few
+ * A timer that is on time even in hidden pages. It keeps a hidden page busy until it fires, so use it only for a few
  * milliseconds.
  */
 export class PromptTimer extends OneShotTimer {

@@ -1,7 +1,7 @@
 const NONCE_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
 const HEX_DIGITS = '0123456789abcdef';
 
-/** `makeFallbackBytes` mixes this time into its bytes, so that pages loaded at different times get different ones. */
+/** `makeFallbackBytes` mixes this time into its bytes, so that pages loaded at different times get different bytes. */
 const loadTime = /* @__PURE__ */ Date.now();
 
 export function getRandomBytes16(): ArrayLike<number> {

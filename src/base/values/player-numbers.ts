@@ -24,7 +24,7 @@ export enum AppStates {
   Remote = 6,
 }
 
-/** Whether the next video starts by itself. `Paused` means that only the next one doesn't. */
+/** Whether the next video starts by itself. With `Paused`, only the next one doesn't: the videos after it do. */
 export enum AutonavStates {
   Off = 1,
   On = 2,

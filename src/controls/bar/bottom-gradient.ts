@@ -1,7 +1,7 @@
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
 
-/** The gradient's height: a share of the player's height, but at least so many pixels. */
+/** The gradient's height, as a share of the player's height. It is never less than `MINIMUM_HEIGHT`. */
 const HEIGHT_SHARE = 0.4;
 const MINIMUM_HEIGHT = 47;
 /** Height of the lowest part, which is dark enough for the controls. */

@@ -13,7 +13,7 @@ export class TimeDisplay extends PlayerElement {
   private readonly liveBadge: LiveBadge;
   private isLive = false;
   private playerWidth: number;
-  /** The texts that are shown now. The page is only changed if a new text differs. */
+  /** The texts that are shown now. The page is changed only if one of the new texts is different. */
   private currentText = '';
   private durationText = '';
 
@@ -67,7 +67,7 @@ export class TimeDisplay extends PlayerElement {
   }
 }
 
-/** Shows whether a live stream plays at its newest moment. If not, a click seeks there. */
+/** Shows whether a live stream plays at its newest moment. If it doesn't, a click seeks there. */
 class LiveBadge extends ControlButton {
   private isAtHead: boolean | null = null;
 

@@ -2,8 +2,8 @@ import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { ControlButton } from './control-button';
 
 /**
- * A button that may appear at any time, as when a screen is found. It waits until the pointer has left the bar, because
- * its neighbours move when it appears, and the viewer might press the wrong one.
+ * A button that may appear at any time, for example when a screen is found. It appears only when the pointer isn't over
+ * the bar: it moves its neighbours, and the viewer might press the wrong button.
  */
 export class LateButton extends ControlButton {
   private readonly barListeners = this.registerDisposable(new DomListenerGroup());

@@ -138,7 +138,8 @@ export class NextPreviousButton extends ControlButton {
     const config = getPlayerConfig(api);
     if (isPlaylistPlayback(api)) {
       const index = isNext ? playlist?.getNextPlaylistIndex() : playlist?.getPreviousPlaylistIndex();
-      // While a playlist is loading (`length` is 0), it contains only the current video.
+      // While a playlist is loading (`length` is 0), it contains only the current video, so there is no other one to
+      // show.
       const video = playlist?.length ? playlist.getVideoDataAt(index) : null;
       if (!video) return { title };
       const url = video.videoId && config.getVideoUrl(video.videoId, playlist?.getPlaylistId());
@@ -166,7 +167,8 @@ export class NextPreviousButton extends ControlButton {
     event.preventDefault();
     // Marks the button as busy: the player opens the video only when the playlist has loaded.
     if (this.playlist?.loaded === false) this.element.setAttribute('aria-busy', 'true');
-    // With `true`, the last video of a playlist is followed by the first one, even if the playlist isn't set to repeat.
+    // `nextVideo(true)` and `previousVideo(true)` also go round: the last video of a playlist is followed by the first
+    // one, even if the playlist isn't set to repeat.
     if (this.isAtInterstitial()) api.raiseInternalEvent('zvoprerollinternstitialnext');
     else if (this.isNext) api.nextVideo(true);
     else if (this.restarts) api.seekTo(0);

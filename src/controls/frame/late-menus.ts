@@ -19,18 +19,21 @@ import type { Menus } from '../menus/menus';
 import type { SettingsButton } from '../menus/settings/settings-button';
 import type { MenusModule } from '../menus-module';
 
-/** If the menus take longer than this to load, the context menu doesn't open any more. Menus of buttons still do. */
+/**
+ * If the menus take longer than this to load, a right click no longer opens the context menu. Menus of buttons still
+ * open.
+ */
 const PATIENCE_MS = 5000;
 /** If the script has been loading for longer than this, right clicks open the browser's menu. */
 const RIGHT_CLICK_PATIENCE_MS = 1000;
-/** While a menu loads, arrow keys are kept for it during this time: they don't control the player. */
+/** While a menu loads, arrow keys are kept for the menu for this long. Until then, they don't control the player. */
 const KEYS_PATIENCE_MS = 2000;
 /** The viewer needs about this time to notice a menu that opens late. */
 const UNSEEN_MS = 300;
 
 /**
- * Gives access to the menus. Their script loads when the viewer first uses the player. A menu that is requested before
- * that opens as soon as the script has loaded.
+ * Gives access to the menus. Their script loads when the viewer first uses the player. A menu that is requested earlier
+ * opens as soon as the script has loaded.
  */
 export class LateMenus extends Disposable {
   /** Ids of the menus' elements. The buttons refer to them in `aria-owns`. */

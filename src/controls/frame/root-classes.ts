@@ -42,8 +42,8 @@ export class RootClasses extends Disposable {
   }
 
   /**
-   * The controls replace the simple `FirstBar`. Returns whether that was visible or hidden at the end. If it never
-   * existed, returns null and lets the controls fade in.
+   * Called when the controls replace the simple `FirstBar`. Returns whether `FirstBar` was visible or hidden at the
+   * end. If it never existed, returns null and lets the controls fade in.
    */
   replaceFirstBar(): 'seen' | 'hidden' | null {
     const firstBar = this.findFirstBar();

@@ -66,14 +66,17 @@ const focusRules: readonly FocusRule[] = [
 export const isMenuKey = (keyCode: KeyCode): boolean =>
   rowSteps.has(keyCode) || keyCode === KeyCode.Left || keyCode === KeyCode.Right;
 
-/** Lets the focused element use a key, such as a row of a menu, or an element that only looks like a button. */
+/**
+ * Lets the focused element use the key. Only some elements do so, such as the rows of a menu, or elements that only
+ * look like buttons.
+ */
 export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boolean): FocusOutcome {
   const role = getRole(element);
   const rule = focusRules.find(
     ({ keyCodes, matches, run }) => keyCodes.includes(keyCode) && (mayRun || !run) && matches(element, role),
   );
-  // Ignores the repeated events of a key that is held down: it must press only once. For buttons, browsers do that
-  // themselves with the space bar, and in text fields the space bar must go on writing.
+  // Ignores the repeated events of a key that is held down: it must press only once. Leaves the space bar alone on real
+  // buttons, where browsers press only once by themselves, and in text fields, where it must go on writing.
   const isPress = rule && activationKeys.includes(keyCode) && (rule.run || keyCode === KeyCode.Enter);
   if (isPress && isKeyHeld()) return FocusOutcome.Handled;
   rule?.run?.(element, keyCode);

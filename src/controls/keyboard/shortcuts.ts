@@ -67,7 +67,7 @@ function playOrPause({ api, bezel }: ControlsHost): void {
   togglePlayback(api);
 }
 
-/** Makes a shortcut that seeks by so many seconds. At double speed, it seeks twice as far. */
+/** Makes a shortcut that seeks by this many seconds. At double speed, it seeks twice as far. */
 const seekBy =
   (seconds: number, makeIcon: () => UiTemplate) =>
   ({ api, bezel }: ControlsHost) => {

@@ -82,7 +82,9 @@ export class CardsButton extends ControlButton {
     else fade.hide();
   }
 
-  /** Switches the button's tooltip on or off. It is off while a teaser is shown in its place. */
+  /**
+   * Switches the button's tooltip on or off. It is off while a short text about one of the cards is shown in its place.
+   */
   setTooltipAttached(attached: boolean): void {
     this.setTooltip(attached);
   }

@@ -13,7 +13,7 @@ type Teaser = PlayerEventMap['cardsteasershow'][0];
 /** Time that the box needs to grow to its full size, as in the style sheet. */
 const GROW_MS = 580;
 const FADE_MS = 250;
-/** This long after the start of the fade, the next teaser may be shown. */
+/** This many milliseconds after the start of the fade, the next short text may be shown. */
 const HIDE_MS = 330;
 const FREEZE_MS = 300;
 const LEAVE_MS = 2000;
@@ -21,13 +21,13 @@ const LEAVE_MS = 2000;
 /** A short text beside the button of the cards, which draws the viewer's attention to one of them. */
 export class CardsTeaser extends PlayerElement {
   private readonly root = getPlayerRootElement(this.api).element;
-  /** True from the start of a teaser until it has disappeared. */
+  /** True from the moment when a short text appears until it has disappeared. */
   private isCurrent = false;
   private readonly teaserFade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
   /** Lets the box grow. Runs after the browser has drawn the small box, because the growth isn't animated otherwise. */
   private readonly showClassTimer = this.makeTimer(0, () => setElementClass(this.root, TEASER_CLASS, true));
   private readonly teaserTimer = this.makeTimer(0, this.hideCardsTeaser);
-  /** If the pointer rests on the teaser for a moment, the teaser stays open. */
+  /** If the pointer rests on the short text for a moment, the text stays open. */
   private readonly hoverFreezeTimer = this.makeTimer(FREEZE_MS, () => this.teaserTimer.stop());
   private readonly leaveTimer = this.makeTimer(LEAVE_MS, this.hideCardsTeaser);
   private readonly hideTimer = this.makeTimer(HIDE_MS, this.finish);
@@ -63,8 +63,8 @@ export class CardsTeaser extends PlayerElement {
   }
 
   /**
-   * Shows a teaser. While another one is shown, the new one is ignored: when the first is gone, the second no longer
-   * fits the video.
+   * Shows a short text about a card. While another text is shown, the new one is ignored: when the first is gone, the
+   * second no longer fits the video.
    */
   private showCardsTeaser(teaser: Teaser | undefined): void {
     if (this.isCurrent || !teaser || isCardsDrawerOpen(this.api)) return;

@@ -41,7 +41,7 @@ const tease = (teaserText = 'Look') =>
 const isTeasing = () => application.rootView.element.classList.contains('zvp-cards-teaser-shown');
 const point = (type: string, element = teaser.element) => element.dispatchEvent(new MouseEvent(type));
 
-/** Returns the milliseconds until the teaser starts to disappear. */
+/** Returns the milliseconds until the short text beside the button starts to disappear. */
 function measureRest(): number {
   const start = Date.now();
   while (isTeasing()) vi.advanceTimersByTime(10);

@@ -72,8 +72,8 @@ export class ContextMenu extends PanelMenu {
   private placeAt(x: number, y: number): void {
     const { style } = this.element;
     style.left = style.top = '0';
-    // CSS counts the position from an ancestor that may not begin at the window's corner. So the menu is measured at 0,
-    // and the difference is subtracted.
+    // In CSS, the position counts from an ancestor, which may not begin at the window's corner. To find the difference,
+    // the menu is measured at position 0.
     const { left, top, width, height } = this.element.getBoundingClientRect();
     const { clientWidth, clientHeight } = document.documentElement;
     style.left = `${Math.max(0, Math.min(x, clientWidth - width)) - left}px`;

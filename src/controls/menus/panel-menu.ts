@@ -84,8 +84,8 @@ export class PanelMenu extends PopupMenu {
   }
 
   /**
-   * Replaces the shown panel. When the viewer goes back, `opener` is the element in `next` that had opened the other
-   * panel, and gets the focus again.
+   * Replaces the shown panel. `opener` is only given when the viewer goes back: the element in `next` that had opened
+   * the other panel. It gets the focus again.
    */
   private switchPanel(previous: PopupPanel | undefined, next: PopupPanel, opener?: Element | null): void {
     this.slideTimer.fireTimerIfPending();

@@ -55,8 +55,8 @@ export class ClickThrough extends Disposable {
   }
 
   /**
-   * Called after `fingerMs`. On touch screens, lets the element take clicks from now on. During a touch it waits for
-   * the next one, because the click of this one is still to come.
+   * Called after `fingerMs`. On touch screens, lets the element take clicks from now on. During a touch, this begins
+   * only with the next touch, because the current one will still cause a click.
    */
   private onFingerTime(): void {
     if (this.host.isTouchMode() && !(this.host.autohide.activityFlags & Activity.Touch)) this.end();

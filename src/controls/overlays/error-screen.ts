@@ -78,7 +78,7 @@ export class ErrorScreen extends PlayerElement {
       const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
       const leftHeight = size.height - barsHeight - content.scrollHeight;
       related.layoutRelatedSuggestions(size, leftHeight);
-      // If the text doesn't fit, makes the pictures smaller. Only if that isn't enough, the text gets smaller, too.
+      // If the text doesn't fit, makes the pictures smaller. If it still doesn't fit, makes the text smaller, too.
       const missingHeight = content.scrollHeight - content.clientHeight;
       if (missingHeight > ROUNDING) related.layoutRelatedSuggestions(size, leftHeight - missingHeight);
     }

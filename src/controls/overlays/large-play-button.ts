@@ -24,8 +24,8 @@ export class LargePlayButton extends UiElement {
         ? makeColouredIcon()
         : [config.isHouseBrandPlayer ? makeHouseBrandPlayIcon() : makeLargePlayIcon()],
     });
-    // Sets the colour here, not in the template. It comes from outside, and in a template's style it could add other
-    // styles, too.
+    // The colour comes from outside the player, so it is set here. In the template's `style` text, it could also add
+    // other styles.
     const disc = this.namedElements[COLOURED_DISC];
     if (disc) disc.style.backgroundColor = color;
     this.namedElements[COLOURED_BADGE]?.setAttribute('fill', color);

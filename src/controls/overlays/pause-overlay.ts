@@ -106,7 +106,7 @@ export class PauseOverlay extends SuggestionStrip {
       return;
     }
     this.fade.show();
-    // If the overlay was already shown, before a seek or a change of the size, the panel stays open or closed.
+    // If the overlay was already shown, for example before a seek, the panel stays as it was: open or closed.
     this.setExpanded(this.showTime ? this.isExpanded : !this.collapsedByViewer && !this.hasCaptions());
     if (this.showTime) return;
     this.showTime = nowMs();

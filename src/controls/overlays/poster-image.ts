@@ -35,7 +35,7 @@ export class PosterImage extends UiElement {
     const image = toBackgroundImage(findPosterUrl(config, player, [playlist, video?.videoId ? video : null]));
     this.playerWidth = player.width;
     if (image === this.image) return;
-    // If the video is the same, its previous image stays visible below the new one until that is loaded.
+    // If the video is the same, its previous image stays visible below the new one until the new one is loaded.
     const isSameVideo = this.image && this.videoId === video?.videoId;
     this.element.style.backgroundImage = isSameVideo ? `${image}, ${this.image}` : image;
     this.image = image;

@@ -163,7 +163,8 @@ export abstract class SuggestionStrip extends PlayerElement {
 
   private updateRelatedScrollButtons(): void {
     setElementClass(this.element, 'zvp-scroll-min', this.offset >= 0);
-    // The gap is added because browsers may stop scrolling before the last gap.
+    // Browsers may stop scrolling before the gap behind the last tile. So the row counts as scrolled to its end one gap
+    // earlier.
     setElementClass(this.element, 'zvp-scroll-max', this.offset <= this.getLowestOffset() + this.layout.gap);
   }
 

@@ -40,7 +40,7 @@ export class StoryboardFilmstrip extends DragPreview {
     });
   }
 
-  /** Moves the strip up by so many pixels, to make room for a higher progress bar. */
+  /** Moves the strip up by this many pixels, to make room for a higher progress bar. */
   setLift(lift: number): void {
     this.element.style.transform = lift ? `translateY(${-lift}px)` : '';
   }

@@ -201,7 +201,10 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.redrawProgress();
   }
 
-  /** Formats a time for the viewer. In a live stream, this is the distance from the newest moment. */
+  /**
+   * Returns a time as a text for the viewer. In a live stream, the text says how far the time is behind the newest
+   * moment.
+   */
   formatPosition(seconds: number): string {
     return formatTime(this.isLive ? seconds - this.range.end : seconds);
   }

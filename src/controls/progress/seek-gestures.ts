@@ -59,8 +59,8 @@ export class SeekGestures extends Disposable {
   }
 
   /**
-   * Returns whether the player waits for the end of the drag. Always true while another screen plays, because that
-   * doesn't report it.
+   * Returns whether the player waits for the end of the drag. Always true while another screen plays, because the other
+   * screen doesn't report it.
    */
   private isSeekPending(state: PlayerState): boolean {
     return this.host.api.getPresentingPlayerType() === PlayerTypes.Remote || state.hasStateFlag(StateFlag.SeekPending);
@@ -90,7 +90,7 @@ export class SeekGestures extends Disposable {
   private disable(): void {
     const { bar, slider, tracker, keyListener } = this;
     bar.element.setAttribute('aria-disabled', 'true');
-    // With -1, Tab no longer reaches the slider, but if the slider has the focus, it keeps it.
+    // With -1, the Tab key no longer reaches the slider. A slider that already has the focus keeps it.
     slider.tabIndex = -1;
     if (keyListener) bar.unlisten(keyListener);
     tracker?.cancel();

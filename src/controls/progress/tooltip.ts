@@ -66,7 +66,7 @@ export class Tooltip extends PlayerElement {
   private title = '';
   private hasOwnText = false;
   /**
-   * True if screen readers had no other name for the control than its `title`. While that is removed, `aria-label`
+   * True if the control's `title` was its only name for screen readers. While the `title` is removed, `aria-label`
    * replaces it.
    */
   private namesTarget = false;
@@ -193,7 +193,7 @@ export class Tooltip extends PlayerElement {
     const marked = { 'zvp-text-detail': hasMarker, 'zvp-has-duration': hasMarker };
     this.setClasses({ 'zvp-bottom': true, 'zvp-preview': hasPreview, ...marked });
     this.update({ text: markerText || time, duration: markerText && time, title: null });
-    // Two times of the same length are equally wide, because all digits are. So only the length is compared.
+    // All digits are equally wide. So for a time, only the number of characters matters.
     const shape = `${this.previewBox.style.width} ${markerText || time.length}`;
     this.placeSeekTooltip = () => this.centerAt(place, shape);
     if (this.allowed) this.placeSeekTooltip();

@@ -18,8 +18,8 @@ export class EarlyMedia implements EarlyPicture {
   files: BegunFile[] = [];
   isElementTaken = false;
   /**
-   * Resolves when the answer to the request for the picture begins to arrive. The value is false if it contains no
-   * media.
+   * Resolves when the answer to the request for the picture begins to arrive. The value is false if the answer contains
+   * no media.
    */
   readonly whenBegun: Promise<boolean>;
   /** Bytes of the picture that have arrived. */
@@ -102,8 +102,8 @@ export class EarlyMedia implements EarlyPicture {
         // Once the first picture has arrived, waits until it shows: more media would delay it.
         if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
       } else {
-        // Appending the sound may have to wait for the picture, but reading it doesn't: `endTime` must show the
-        // network's speed.
+        // Reads on without waiting until the sound is appended, which may have to wait for the picture: `endTime` must
+        // show the network's speed.
         sound = sound.then(() => this.appendSound(file, value)).catch(() => {});
       }
     }
@@ -176,7 +176,7 @@ const hear = (target: EventTarget, type: string) =>
 /** Returns the time up to which the browser has the file's media, in seconds. */
 const getEnd = ({ buffer: { buffered } }: BegunFile) => (buffered.length ? buffered.end(0) : 0);
 
-/** Appends the part. Resolves when `appended` includes it, a moment after the buffer accepts more data. */
+/** Appends the part, and adds its size to `file.appended`. Resolves when the buffer has taken the part. */
 async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
   file.buffer.appendBuffer(data);
   await hear(file.buffer, 'updateend');

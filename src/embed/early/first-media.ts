@@ -45,8 +45,8 @@ export function describeFirstMedia(
   preset: QualityName,
   seconds: number,
 ): FirstMedia | undefined {
-  // Returns undefined for "auto" or an unknown word: the speed of the network then decides. Spherical videos may begin
-  // with oversized formats.
+  // The formats aren't certain for "auto" or an unknown word, because the network's speed then decides. Nor are those
+  // of spherical videos, which may begin with oversized formats.
   if (!qualityHeights[preset] || formats.some(isSpherical)) return undefined;
   const pictures = takeSure(
     choosePictures(
@@ -95,8 +95,8 @@ function chooseSound(formats: DescribedFormat[]): DescribedFormat[] {
 }
 
 /**
- * Returns the formats before the first uncertain choice. A choice is uncertain if several formats differ only in frame
- * rate or colour depth, among which the device chooses.
+ * Returns the formats up to the first uncertain choice. A choice is uncertain if the device chooses among several
+ * formats that differ only in frame rate or colour depth. Also stops at a file that doesn't begin with its headers.
  */
 function takeSure(groups: readonly DescribedFormat[][]): DescribedFormat[] {
   const known = groups.filter((group) => group.length);

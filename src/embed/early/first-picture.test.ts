@@ -58,7 +58,10 @@ test.each([
   expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual([requests, pictures]);
 });
 
-/** The format needs 125 bytes per second, about 19 within the measured time. A third of that has to arrive. */
+/**
+ * The format needs 125 bytes per second, about 19 within the measured time. The picture shows if a third of these bytes
+ * has arrived.
+ */
 test.each([
   { bytes: 5, type: 'video/mp4', pictures: 0 },
   { bytes: 7, type: 'video/mp4', pictures: 1 },

@@ -10,8 +10,8 @@ import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
 /**
- * The player waits for the early picture about as long as its own start takes: this many times the time that the code
- * below needs to request the first media.
+ * The player waits for the early picture this many times as long as the code below needs to request the first media.
+ * That is about as long as the player's own start takes.
  */
 const PLAYER_START_RATIO = 15;
 /** The player waits for the early picture for this many milliseconds at most. */
@@ -19,13 +19,13 @@ const MAX_WAIT = 1000;
 /** The speed of the network is judged this many milliseconds after the first media has begun to arrive. */
 const LOOK_AFTER = 150;
 /**
- * While sound and scripts load at the same time, the picture gets about this part of the speed. So if this part of what
- * the format needs arrives, the network is fast enough.
+ * While sound and scripts load at the same time, the picture gets about this share of the network's speed. So if this
+ * share of the bytes that the format needs has arrived, the network is fast enough.
  */
 const SHARE = 1 / 3;
 /**
- * If this many bytes have arrived after `LOOK_AFTER`, the network counts as fast enough for any format, because
- * connections begin slowly.
+ * If this many bytes have arrived after `LOOK_AFTER`, the network counts as fast enough for any format. Connections
+ * begin slowly, so even this little shows a fast network.
  */
 const TELLING_BYTES = 30_000;
 /**
@@ -62,8 +62,8 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type, itag }) => MediaSource.isTypeSupported(type) && !isOversized(itag)),
   );
-  // Doesn't use files on other hosts, which the player refuses, nor files of unknown size, because the player first
-  // requests their headers alone. It couldn't take over the early picture of either.
+  // Uses only files that the player can take over. The player refuses files on other hosts. If a file's size is
+  // unknown, the player first requests only its headers.
   if (!formats.every((format) => format?.clen && leadsTo(trustedStreamPattern, format.url))) return undefined;
   const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);

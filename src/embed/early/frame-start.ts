@@ -18,8 +18,8 @@ const ANSWER_PATIENCE = 1000;
  * once.
  */
 export function startFrame(): Promise<unknown> | undefined {
-  // Does nothing if the frame has already started. Scripts of older pages don't set the global, but have sent the
-  // request.
+  // Returns if the frame has already started. Scripts of older pages don't set the global: their early request shows
+  // that they have started.
   if (getPageGlobal(globalName) || hasEarlyRequest()) return undefined;
   setPageGlobal(globalName, true);
   const { args = {} } = getPlayerConfigValue() as { args?: PlayerArgs };

@@ -35,7 +35,7 @@ const MIN_RETRY_DELAY = 1000;
 const MAX_RETRY_DELAY = 10_000;
 /** Refreshes may fail for this many milliseconds. After that, playback ends as soon as no media is left to play. */
 const PATIENCE = 30_000;
-/** No media counts as left if playback is within this many seconds of the end of the listed media. */
+/** If playback is within this many seconds of the end of the listed media, no media counts as left to play. */
 const END_MARGIN = 1;
 
 type ManifestTopics = { refresh: []; loaded: []; loaderror: []; cuepointsadded: [] };
@@ -54,7 +54,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   isLive = false;
   /** Whether segments may be added to the streams' lists. */
   isDynamic = false;
-  /** Whether segments are requested by number. There is no manifest file then. */
+  /** Whether segments are requested by number, without a manifest file that lists them. */
   isManifestless = false;
   loadState = ManifestLoadState.NotFetched;
   responseStatus = 0;

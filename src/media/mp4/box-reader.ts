@@ -12,7 +12,7 @@ const CONTAINERS: readonly number[] = [
   Mp4BoxType.trak,
 ];
 
-/** These box types are also valid, although they aren't just four lower-case letters. */
+/** Valid box types that don't consist of four lower-case letters. */
 const MIXED_TYPES: readonly number[] = [Mp4BoxType.avc1, Mp4BoxType.avcC, Mp4BoxType.sv3d, Mp4BoxType.st3d];
 
 const HEADER_SIZE = 8;
@@ -221,8 +221,8 @@ export function setBaseMediaDecodeTime(tfdt: Mp4Box, value: number): void {
 }
 
 /**
- * Returns how many ticks a second has in the media that belongs to an init segment. NaN if that doesn't say so. Reads
- * the track's timescale, because that of the whole movie may differ.
+ * Returns how many ticks a second has in the media that belongs to an init segment. NaN if the init segment doesn't
+ * tell. Reads the track's timescale, because that of the whole movie may differ.
  */
 export function getInitTimescale(initData: Uint8Array): number {
   return readUntrusted(() => {

@@ -7,7 +7,7 @@ import { Mp4BoxType } from './box-types';
 const SAMPLE_ENTRIES_OFFSET = 8;
 /** How many bytes of fixed fields a visual sample entry has before its boxes. */
 const VISUAL_ENTRY_FIELDS = 78;
-/** For each stereo mode of the "st3d" box, that of `SphericalMetadata`. */
+/** Converts the stereo modes of the "st3d" box into those of `SphericalMetadata`. */
 const STEREO_MODES: Record<number, number> = { 1: 2, 2: 1, 3: 255 };
 
 export function readMp4SphericalMetadata(view: DataView): SphericalMetadata | null {

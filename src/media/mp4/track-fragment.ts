@@ -2,7 +2,10 @@ import { toDataView } from '../untrusted-data';
 import { findAllChildBoxes, findChildBox, findMp4Box, type Mp4Box } from './box-reader';
 import { Mp4BoxType } from './box-types';
 
-/** If the samples take no bytes in the box, this is their highest possible number. A higher one is damaged data. */
+/**
+ * The highest plausible number of samples, for a box that has no bytes for each sample. A higher number is damaged
+ * data.
+ */
 const MAX_IMPLICIT_SAMPLES = 10_000;
 
 const SAMPLE_DURATION = 0x100;
@@ -68,7 +71,7 @@ function readTrackRunHeader(trun: Mp4Box): TrackRunHeader {
     dataOffset: flags & 0x1 ? trun.readInt32() : 0,
     firstSampleFlags: flags & FIRST_SAMPLE_FLAGS ? trun.readInt32() : null,
   };
-  // Throws if the number of samples is damaged: it could take all memory.
+  // Throws if there are more samples than fit into the box: a damaged number could take all memory.
   const fields = [SAMPLE_DURATION, SAMPLE_SIZE, SAMPLE_FLAGS, SAMPLE_COMPOSITION_OFFSET];
   const sampleBytes = 4 * fields.filter((field) => flags & field).length;
   const limit = sampleBytes ? (trun.size - trun.cursor + 4) / sampleBytes : MAX_IMPLICIT_SAMPLES;

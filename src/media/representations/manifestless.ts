@@ -8,7 +8,7 @@ import { SegmentListRepresentation } from './segment-list';
 /** How many seconds viewers can seek back from the newest media, if the stream doesn't say. */
 export const DEFAULT_DVR_DURATION = 14400;
 
-/** A live stream without a list of segments. They are requested by number, and their headers contain their times. */
+/** A live stream without a list of segments. Its segments are requested by number, and contain their own times. */
 export class ManifestlessRepresentation extends SegmentListRepresentation {
   declare readonly index: LiveSegmentIndex;
 
@@ -32,7 +32,7 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
     this.index.isOver = true;
   }
 
-  /** Whether the broadcast is over. The last segment says so, which is earlier than the service does. */
+  /** Whether the broadcast is over. The last segment tells that, before the service does. */
   protected override hasEnded(): boolean {
     return this.index.isOver;
   }
@@ -45,7 +45,8 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
   }
 
   /**
-   * Requests the segment at a time. An infinite time stands for the newest segment, whose number only the server knows.
+   * Returns a request that marks the segment at `time`. If `time` is infinite, returns a request for the newest
+   * segment, whose number only the server knows.
    */
   override getRequestForTime(time: number, next = false): SegmentRequestInfo {
     return Number.isFinite(time)

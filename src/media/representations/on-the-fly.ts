@@ -16,7 +16,9 @@ import { NumberedRepresentation } from './segment-list';
 export class OtfRepresentation extends NumberedRepresentation {
   readonly index = new SegmentListIndex();
 
-  /** The headers are in the segment `initPath`. If that is empty, they are in the two ranges. */
+  /**
+   * The headers are in the segment `initPath`. If that is empty, they are in the ranges `initRange` and `indexRange`.
+   */
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,

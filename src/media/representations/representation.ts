@@ -20,7 +20,7 @@ export abstract class Representation implements FragmentStream {
   readonly urlFallback: MediaUrlFallback;
   meshProjection: SphericalMetadata | null = null;
 
-  // The loader and the player set these three fields. They are read when a format is chosen.
+  // The next three fields are set by the loader and the player, and read when a format is chosen.
   errorCode = '';
   /** When a request for this stream last failed, in milliseconds, as returned by `nowMs`. */
   lastFailureTime = 0;

@@ -71,7 +71,7 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   readonly index: SegmentListIndex;
   /** Whether further segments may be added. */
   isLive = true;
-  /** Whether each segment contains the headers. There is no separate init segment then. */
+  /** Whether each segment contains the headers itself, so that there is no separate init segment. */
   readonly selfInitializing: boolean;
 
   /**

@@ -46,8 +46,8 @@ export class SegmentBaseRepresentation extends Representation {
   override isIndexIncomplete(): boolean {
     const { contentLength, index, info } = this;
     const end = index.getEndOffset();
-    // The index is complete if it covers enough bytes or enough time. Less is normal for one of the two: other data may
-    // follow the media, and sound or picture may end early.
+    // The index is complete if it covers enough of the file, either by bytes or by time. It may cover less in one of
+    // the two: other data may follow the media, and sound or picture may end early.
     const covered = Math.max(end, index.getEndTime() * info.averageByteRate);
     return this.isInitialized() && (end > contentLength || covered < MIN_COVERED * contentLength);
   }

@@ -4,7 +4,7 @@ import { SegmentListIndex } from './segment-list-index';
 /** How many seconds a segment lasts, if the stream doesn't say. */
 const DEFAULT_TARGET_DURATION = 5;
 /**
- * The number of the newest segment, as the server has reported it, counts as current for the length of this many
+ * The server reports the number of the newest segment. That number counts as current for the length of this many
  * segments.
  */
 const MAX_HEAD_AGE_SEGMENTS = 2;

@@ -3,7 +3,7 @@ import { readUntrusted } from '../untrusted-data';
 import { EbmlReader, WebmId } from './ebml-reader';
 
 const MESH_PROJECTION = 3;
-/** For each stereo mode of the track, that of `SphericalMetadata`. */
+/** Converts the stereo modes of a WebM track into those of `SphericalMetadata`. */
 const STEREO_MODES: Record<number, number> = { 1: 1, 3: 2, 15: 255 };
 
 function enterVideo(view: DataView): EbmlReader | null {

@@ -24,7 +24,7 @@ export function getLinkVideoId({ value }: AnnotationLink): string {
   return isServicePage(value) ? getQueryText(parseUrlQuery(value), 'v') : '';
 }
 
-/** Returns 0 if the link has no start time. */
+/** Returns the second at which the linked video starts. Returns 0 if the link has no start time. */
 export function getLinkStartSeconds(link: AnnotationLink): number {
   const { path, fragment = '' } = splitUrl(resolveUrl(link.value));
   if (path !== '/watch' || !getLinkVideoId(link)) return 0;

@@ -27,7 +27,10 @@ const actionTriggers = ['click', 'close', 'hidden', 'rollOut', 'rollOver', 'show
 const conditionStates = ['closed', 'playerControlShow', 'rollOver', 'shown'];
 const scaleDimensions = ['xx', 'xy', 'yx', 'yy'];
 
-/** Returns null if the element has no id or an unknown type. Throws an error if its data isn't valid JSON. */
+/**
+ * Reads one annotation. Returns null if its element has no id or an unknown type. Throws an error if the data aren't
+ * valid JSON.
+ */
 export function parseAnnotation(element: Element): LegacyAnnotation | null {
   const values = new AttributeValues(element);
   const id = values.text('id');
@@ -62,7 +65,7 @@ function isPresent<T>(value: T | null): value is T {
   return value !== null;
 }
 
-/** Returns an empty text if the element contains other elements. */
+/** Returns the element's text. If it contains other elements, returns an empty text. */
 function readPlainText(element: Element | undefined): string {
   return element?.firstElementChild ? '' : (element?.textContent ?? '');
 }
@@ -84,7 +87,7 @@ function parseLinkElement(element: Element | undefined): AnnotationLink | null {
   return link && { ...link, showLinkIcon: values.boolean('show_link_icon', true) };
 }
 
-/** Returns null if there is no address. */
+/** Creates a link from values of the service. `value` is its address. Returns null if there is none. */
 export function parseAnnotationLink(value: unknown, target: unknown, pause: unknown): AnnotationLink | null {
   const url = toText(value);
   if (!url) return null;
@@ -167,7 +170,7 @@ function parseAppearance(element: Element | undefined): AnnotationAppearance {
   };
 }
 
-/** Returns null unless all four sides are given. */
+/** Reads the padding of all four sides. Returns null if one of them is missing. */
 function parsePadding(element: Element | undefined): AnnotationPadding | null {
   const values = new AttributeValues(element);
   const [top, right, bottom, left] = ['top', 'right', 'bottom', 'left'].map((side) => values.number(side, Number.NaN));

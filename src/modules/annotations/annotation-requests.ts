@@ -8,7 +8,10 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import type { VastInfoCard } from '../../videodata/vast-info-cards';
 import type { VideoData } from '../../videodata/video-data';
 
-/** Returns the address only if it belongs to the service, because the requests carry the viewer's token. */
+/**
+ * Returns the address for the requests, or an empty text if it doesn't belong to the service: the requests carry the
+ * viewer's token.
+ */
 function getServiceUrl(videoData: VideoData | null): string {
   const url = videoData?.invideoUrl ?? '';
   return isServiceUrl(url) ? url : '';
@@ -47,7 +50,7 @@ export class AnnotationRequests extends Disposable {
     return true;
   }
 
-  /** Fetches cards that an ad has brought after the other annotations had loaded. */
+  /** Fetches the card of an ad that came after the other annotations had loaded. */
   fetchAdCards(): void {
     const card = this.getAdCard();
     if (card) this.send({}, { ic_only: '1', ...toParams(card) });
@@ -61,7 +64,7 @@ export class AnnotationRequests extends Disposable {
     const url = getServiceUrl(this.api.getVideoData());
     if (!url) return;
     const options: RequestOptions = {
-      // Leaves the answer as it is: an XML document. The other formats would try to parse it into a record.
+      // With "RAW", the request doesn't try to parse the answer, which is an XML document.
       format: 'RAW',
       method: 'POST',
       withCredentials: true,

@@ -24,7 +24,7 @@ export interface Annotation {
   readonly type: string;
   readonly style: string;
   readonly data: AnnotationData;
-  /** Describes the annotation in reports, as a query string. */
+  /** A query string that describes the annotation in reports. */
   readonly logData: string;
   /** Identifies the annotation to the page that its link opens. */
   readonly itct: string;
@@ -47,7 +47,7 @@ export interface AnnotationRegion {
    */
   readonly px: number;
   readonly py: number;
-  /** If 0, the size never changes. If 1, it grows with the picture. */
+  /** How the annotation's size depends on the picture's: at 0 it never changes, at 1 it grows with the picture. */
   readonly scaleSlopeX: number;
   readonly scaleSlopeY: number;
   /** Which side of the picture scales the annotation horizontally, then vertically. "xx" uses the width for both. */
@@ -60,7 +60,7 @@ export interface AnchoredRegion extends AnnotationRegion {
   readonly sy: number;
 }
 
-/** The places of an annotation over time. Only the first of these lists that isn't empty counts. */
+/** The places of an annotation over time. Only the first list that isn't empty is used. */
 export interface MovingRegion {
   readonly rectRegions: readonly AnnotationRegion[];
   readonly anchoredRegions: readonly AnchoredRegion[];
@@ -113,7 +113,7 @@ export interface AnnotationAppearance {
 
 export interface TriggerCondition {
   readonly state: string;
-  /** Id of the annotation whose state counts. If empty, the player's state counts. */
+  /** Id of the annotation that must be in this state. If empty, the player must be in it. */
   readonly ref: string;
 }
 
@@ -167,7 +167,7 @@ export function toText(value: unknown): string {
   return value === undefined || value === null ? '' : String(value);
 }
 
-/** Returns `fallback` if the value is missing or isn't a number. */
+/** Converts a value to a number. Returns `fallback` if the value is missing or isn't a number. */
 export function toNumber(value: unknown, fallback = 0): number {
   const number = Number(value ?? fallback);
   return Number.isFinite(number) ? number : fallback;

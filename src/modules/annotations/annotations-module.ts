@@ -133,7 +133,10 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
 
   // The document that lists the annotations
 
-  /** `isTimed`: whether annotations on the picture show at their times in the video. */
+  /**
+   * Adds all annotations of the document. `isTimed`: whether annotations on the picture show at their times in the
+   * video.
+   */
   private processAnnotationDocument(document: Document, isTimed = false): void {
     this.logDocumentVisualElement(document);
     const onPicture: LegacyAnnotation[] = [];
@@ -181,7 +184,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   }
 
   private addBranding(annotation: Annotation): void {
-    // With this setting, the controls show the service's own watermark instead of the channel's.
+    // If `showWatermark` is set, the controls show the service's own watermark, so the channel's isn't added.
     if (this.config.showWatermark) return;
     const branding = new BrandingAnnotation(this.createContext(), annotation);
     branding.attachTo(this.playerContent.element);

@@ -16,7 +16,7 @@ export interface CueAction extends CueRangeOptions {
 export class CueActions implements DisposableLike {
   private ranges: CueRange[] = [];
 
-  /** `playerType`: the player that plays the video. */
+  /** `playerType`: the player whose position in the video starts the actions. */
   constructor(
     private readonly api: PlayerModuleApi,
     private readonly playerType: PlayerType,

@@ -35,12 +35,18 @@ export class CustomOverlay extends PlayerElement {
     this.shownTime = nowMs();
   }
 
-  /** `start` and `end` are milliseconds of the video. */
+  /**
+   * Calls `onEnter` and `onExit` when playback enters and leaves a part of the video. `start` and `end` are
+   * milliseconds.
+   */
   protected addOverlayCueRange(start: number, end: number, id: string, onEnter: () => void, onExit?: () => void): void {
     this.cues.add({ id, start, end, onEnter, onExit });
   }
 
-  /** `owner`: the component that contains the element. The listener is removed with that component. */
+  /**
+   * Makes a click on the element open the link. `owner`: the component that contains the element. The listener is
+   * removed with that component.
+   */
   bindLinkClick(element: Element, action: LinkAction, owner: UiElement = this): void {
     if (action.link) owner.listenOn(element, 'click', (event: Event) => this.onLinkClick(action, event));
   }

@@ -3,7 +3,10 @@ import { getCurrentCsn } from '../../base/logging/screen-state';
 import { type VisualElement, visualElementFromTrackingParams } from '../../base/logging/visual-elements';
 import { toText } from './annotation';
 
-/** Returns null if the element has no tracking parameters: the service then wants no reports about it. */
+/**
+ * Returns the object that identifies an element in reports. Returns null if the service wants no reports about the
+ * element, and has therefore sent no parameters.
+ */
 export function toVisualElement(trackingParams: unknown): VisualElement | null {
   const text = toText(trackingParams);
   return text ? visualElementFromTrackingParams(text) : null;

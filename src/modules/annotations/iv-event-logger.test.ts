@@ -7,7 +7,7 @@ import { IvEventLogger } from './iv-event-logger';
 let application: FakeApplication;
 let logger: IvEventLogger;
 let events: Record<string, unknown>[];
-/** Called by the tests when the player's own report counts as sent. */
+/** Simulates that the player's own report has been sent. */
 let endEvent: () => void;
 
 beforeEach(() => {
@@ -46,7 +46,7 @@ test.each([
   ['after a second', () => void vi.advanceTimersByTime(1000)],
 ])('whoever waits for the reports goes on once, %s', (_when, finish) => {
   const callback = vi.fn();
-  // This player sends no "engage" pings, so nothing waits for them.
+  // This player sends no "engage" pings, so the callback waits only for the player's own report.
   logger.logAnnotationClicked('a-id=x', callback, {}, [], 5);
   expect(callback).not.toHaveBeenCalled();
   finish();

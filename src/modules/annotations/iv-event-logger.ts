@@ -41,7 +41,7 @@ export class IvEventLogger {
 
   constructor(private readonly api: PlayerModuleApi) {}
 
-  /** `macros`: values for the names in brackets in the tracking addresses. */
+  /** Reports that an element was shown. `macros`: values for the names in brackets in the tracking addresses. */
   logAnnotationShown(logData: string, trackingUrls?: readonly string[], macros?: Record<string, unknown>): void {
     if (!logData) return;
     const params = this.buildIvEventParams(logData);
@@ -52,7 +52,7 @@ export class IvEventLogger {
     this.sendIvEvent(params, macros ? urls.map((url) => fillUrlMacros(url, macros)) : urls);
   }
 
-  /** `callback` runs when the reports have been sent, or after a second at the latest. */
+  /** Reports a click. `callback` runs when the reports have been sent, or after a second at the latest. */
   logAnnotationClicked(
     logData: string,
     callback?: () => void,

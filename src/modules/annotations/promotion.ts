@@ -97,13 +97,13 @@ export class PromotionAnnotation extends CustomAnnotation {
       'iv-promo-expand': expandButton,
       'iv-promo-close': closeButton,
     } = content.namedElements;
-    // The whole box is a link. If it asks a question, only its image is.
+    // A click anywhere in the box opens the link. If the box asks a question, only a click on the image does.
     if (!isVote) this.bindPromotionLink(element);
     else if (picture) this.bindPromotionLink(picture);
     if (isVote && button) content.listenOn(button, 'click', this.onVoteClick, this);
     content.listenOn(expandButton, 'click', this.onExpandClick, this);
     content.listenOn(closeButton, 'click', this.foldsOnClose ? this.onCollapseClick : this.onCloseClick, this);
-    // Unlike "mouseover", this doesn't fire for parts of the box that move under the pointer while it folds.
+    // Uses "mouseenter", because "mouseover" also fires when parts of the folding box move under a resting pointer.
     this.listen('mouseenter', this.onMouseOver);
     this.listen('mouseleave', this.onMouseOut);
     this.listen('touchend', this.onTouchEnd);

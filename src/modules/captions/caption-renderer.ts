@@ -31,7 +31,7 @@ const windowClasses = {
   [WindowType.RollUp]: RollUpCaptionWindow,
 };
 
-/** Shows the current cues, as windows over the picture. */
+/** Shows the texts for the current time, in windows over the picture. */
 export class CaptionRenderer extends Disposable {
   /** The sample shown while the viewer changes the captions' look. It is hidden while other captions show. */
   sampleCues: readonly CaptionCue[] = [];
@@ -56,7 +56,8 @@ export class CaptionRenderer extends Disposable {
   }
 
   addCues(cues: readonly CaptionCue[]): void {
-    // Ended cues are usually removed when captions are drawn. A hidden page draws none, so the cues would pile up.
+    // Ended cues are usually removed when captions are drawn. Also removes them here, because a hidden page draws none,
+    // and the cues would pile up.
     if (this.endedCues.length) this.removeCaptionCues(this.endedCues.splice(0));
     addPlayerCueRanges(this.api, cues.slice());
   }
@@ -116,7 +117,8 @@ export class CaptionRenderer extends Disposable {
   private keepWindowsApart(): void {
     const windows = Array.from(this.windows.values());
     const placed = windows.filter((window) => window.hasOwnPlace());
-    // These windows don't give way to others. The call only keeps them inside the player when the bars push them.
+    // Windows in a place of their own don't give way to others. This call only keeps them inside the player when the
+    // bars push them.
     for (const window of placed) window.standClearOf([]);
     for (const window of windows) {
       if (placed.includes(window)) continue;
@@ -145,7 +147,7 @@ export class CaptionRenderer extends Disposable {
     return window;
   }
 
-  /** Returns null while the picture has no height. */
+  /** Creates the window of a cue. Returns null while the picture has no height. */
   private createCaptionWindow(cue: CaptionWindowCue): CaptionWindow | null {
     const root = getPlayerRootElement(this.api);
     const contentHeight = root.computeVideoContentRect().height;

@@ -198,7 +198,10 @@ export class CaptionsModule extends PlayerModule {
     this.selectTrack(track, track !== null);
   }
 
-  /** `isChoice`: whether the viewer or the page has chosen the track. */
+  /**
+   * Shows this track. If `track` is null, shows the video's forced track, if it has one. `isChoice`: whether the viewer
+   * or the page has chosen the track.
+   */
   selectTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (this.loaded) this.unload();
     this.choice.setTrack(track, isChoice);
@@ -232,7 +235,9 @@ export class CaptionsModule extends PlayerModule {
     return this.loaded ? this.choice.getOptionalTrack() : null;
   }
 
-  /** Uses the captions of the new audio track. Also called if only the audio format has changed. */
+  /**
+   * Shows the captions that belong to the new audio track. If only the audio format has changed, they stay the same.
+   */
   private onAudioTrackChange(): void {
     const { choice } = this;
     const former = choice.audioTrack;

@@ -105,7 +105,10 @@ function chooseTrack(module: CaptionsModule, value: unknown): unknown {
   return '';
 }
 
-/** Works only on TV clients, which have no menu of their own for the look of captions. */
+/**
+ * Applies the look of captions that the page has chosen. Works only on TV clients, which have no menu of their own for
+ * it.
+ */
 function applyNamedSettings(module: CaptionsModule, value: Values): void {
   if (!module.config.isTvClient()) return;
   if (value.reset) module.resetDisplaySettings();

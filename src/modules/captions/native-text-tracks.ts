@@ -23,7 +23,10 @@ export class NativeTextTracks extends Disposable {
     });
   }
 
-  /** If `getUrl` returns an empty text, the controls list the track, but the element has nothing to show. */
+  /**
+   * Lists these tracks in the browser's controls. If `getUrl` returns an empty text, the track is listed, but the
+   * element has nothing to show.
+   */
   offerTracks(
     tracks: readonly CaptionTrack[],
     first: CaptionTrack | null,

@@ -14,7 +14,7 @@ const silencedVideos = /* @__PURE__ */ new WeakSet<VideoData>();
 export class TrackChoice {
   /** The track to show. */
   track: CaptionTrack | null = null;
-  /** Whether the viewer or the page has made a choice since captions last arrived. */
+  /** Whether the viewer or the page has chosen a track whose captions haven't arrived yet. */
   isPending = false;
   private readonly prefersAutomatic: boolean;
 
@@ -27,7 +27,10 @@ export class TrackChoice {
     this.prefersAutomatic = [videoData.playerArgs, config.args].some(({ cc_auto_caps }) => cc_auto_caps === '1');
   }
 
-  /** `isChoice`: whether the viewer or the page has chosen the track. If missing, `isPending` doesn't change. */
+  /**
+   * Sets the track to show. Null selects the forced track. `isChoice`: whether the viewer or the page has chosen the
+   * track. If missing, `isPending` doesn't change.
+   */
   setTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (isChoice) {
       writeModuleData('module-enabled', track !== null);
@@ -44,7 +47,9 @@ export class TrackChoice {
     this.isPending = false;
   }
 
-  /** Returns null if the track is the forced one, which menus and pages don't show. */
+  /**
+   * Returns the track that menus and pages show as chosen. Returns null for the forced track, which they don't show.
+   */
   getOptionalTrack(): CaptionTrack | null {
     return this.track === this.audioTrack.forcedCaptionTrack ? null : this.track;
   }

@@ -65,8 +65,8 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   }
 
   /**
-   * Waits for the end of the video. If the video has ended already, the end screen shows at once, so the player must
-   * know this module by now.
+   * Waits for the end of the video. If the video has ended already, the end screen shows at once. So call this only
+   * after the player knows this module.
    */
   awaitVideoEnd(): void {
     this.pictureWait?.dispose();
@@ -92,7 +92,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
       const areBarsKnown = getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected;
       if (this.isStyled && areBarsKnown) this.load();
     }
-    // Prepares the end screen in the last seconds. If the viewer has jumped there, the picture loads first.
+    // Prepares the end screen in the last seconds. If the viewer has jumped there, waits until the video shows a frame.
     else
       this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.create(), PICTURE_PATIENCE));
   }
@@ -101,7 +101,10 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     if (!this.endscreen.created) this.endscreen.create();
   }
 
-  /** False if a list moves to its next video by itself, or if there is nothing to show. */
+  /**
+   * Whether the end screen will show when the video ends. It won't if a list moves to its next video by itself, or if
+   * there is nothing to show.
+   */
   willHandleVideoEnd(): boolean {
     const hasContent = Boolean(this.api.getVideoData()?.suggestions?.length) || !usesVideoWall(this.config);
     return hasContent && !this.api.application.playlists.hasNextVideo();

@@ -197,7 +197,7 @@ export class UpNextOverlay extends PlayerElement {
   private updateCountdown(duration: number): void {
     const fraction = Math.min((nowMs() - this.startTime) / duration, 1);
     this.drawRing(fraction);
-    // A connected TV starts the next video itself.
+    // Starts the next video at the end of the countdown. A connected TV does that itself.
     if (fraction === 1 && !this.isOnSecondScreen()) this.autoplayNextVideo(true);
     else this.countdownTimer?.start();
   }
@@ -218,7 +218,7 @@ export class UpNextOverlay extends PlayerElement {
     this.countdownTimer = null;
   }
 
-  /** `byItself`: whether the video starts without an action of the viewer. */
+  /** Starts the next video. `byItself`: whether that happens without an action of the viewer. */
   autoplayNextVideo(byItself = false): void {
     const config = getPlayerConfig(this.api);
     if (byItself && this.suggestion && config.experiments.isEnabled('autonav_notifications')) {

@@ -278,7 +278,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     });
   }
 
-  /** Keeps the video's last picture visible while the wall is empty. Players without controls do that anyway. */
+  /** If the wall is empty, keeps the video's last frame visible. Players without controls do that anyway. */
   private setEmpty(isEmpty: boolean): void {
     setElementClass(this.element, 'zvp-endscreen-empty', isEmpty);
     const rootView = getPlayerRootElement(this.api);

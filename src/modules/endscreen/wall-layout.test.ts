@@ -4,7 +4,7 @@ import { computeWallLayout } from './wall-layout';
 test.each([
   { area: [576, 310], count: 12, size: [576, 261], tiles: 6 },
   { area: [576, 310], count: 3, size: [576, 130], tiles: 3 },
-  // The wall grows to twice its size, and one of its sides a little more.
+  // Tiles grow to twice their smallest size, and by another 21 % to fill more of the area.
   { area: [2000, 1000], count: 4, size: [929, 522], tiles: 4 },
   { area: [256, 88], count: 12, size: [189, 88], tiles: 1 },
   { area: [136, 12], count: 12, size: [25, 12], tiles: 0 },

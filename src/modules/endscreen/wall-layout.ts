@@ -11,7 +11,7 @@ export interface TilePlace {
 }
 
 export interface WallLayout extends Size {
-  /** Sorted by columns. */
+  /** The tiles of the first column, then those of the second, and so on. */
   tiles: TilePlace[];
 }
 
@@ -21,7 +21,7 @@ const TILE: Size = { width: 192, height: 108 };
 const MINIMUM_HEIGHT = 45;
 const GAP = 4;
 const MAX_SCALE = 2;
-/** The factor by which one side may grow more than the other to fill the area. */
+/** After scaling, each side of the wall may grow by up to this factor to fill the area. */
 const MAX_STRETCH = 1.21;
 
 /** Returns as many tiles as fit into the area, but at most `count`. If even one would be too small, there are none. */

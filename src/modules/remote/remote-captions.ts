@@ -69,7 +69,7 @@ export class RemoteCaptions extends Disposable {
   private applyTrack(trackData: RemoteTrackData | null): void {
     const { api } = this;
     if (!trackData) {
-      // If captions are off already, switching them off would count as the viewer's choice.
+      // Switches captions off only if they are on: doing it again would count as the viewer's choice.
       if (this.getShownTrack()) api.setOption('captions', 'track', {});
       return;
     }

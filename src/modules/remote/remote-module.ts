@@ -116,7 +116,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private refreshReceivers(): void {
     const { client } = this;
     this.receivers = [this.localReceiver, ...client.getReceivers()];
-    // If the viewer has chosen "Cast...", only the connection tells which screen that is.
+    // The entry "Cast..." stands for any device. Only the connection tells which one the viewer has chosen.
     if (this.loaded) this.currentReceiver = client.getCurrentReceiver() ?? this.currentReceiver;
     this.api.application.events.raiseApiEvent('onQrxReceiversChange');
   }
@@ -161,7 +161,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const { api } = this;
     if (!api.getPlaylistId() && !this.mainVideo.videoId) return null;
     const { playerType } = api.application.cameras;
-    // A video that has ended starts at the beginning, as with "play".
+    // If the video has ended, the screen starts it at the beginning, as the play button does here.
     const hasEnded = getPresentingPlayerState(api, playerType).hasStateFlag(StateFlag.Ended);
     const time = this.loaded ? this.getReturnTime() : hasEnded ? 0 : api.getCurrentTime(playerType);
     return makeLaunchParams(api, time ?? 0);
@@ -228,7 +228,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private getReturnTime(): number | null {
     const { mainVideo } = this;
     const context = this.proxy?.getContext();
-    // The screen now plays another video. Or it was switched off, and had stopped its video before that.
+    // The screen plays another video, or none after it was switched off. Returns where it had stopped the page's video.
     if (!context || context.values.videoId !== mainVideo.videoId) return this.controller?.stoppedAt ?? null;
     const { playerState } = context.values;
     if (playerState === RemotePlayerState.Ended) return 0;
@@ -253,7 +253,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     super.load();
     this.presentingState = new PlayerState();
     this.currentTime = proxy.getContext().getCurrentTime();
-    // Set first, because the player's other parts check this state when they get the events that follow.
+    // This state is set before the events below are raised, because their listeners check it.
     api.application.states.setAppState(AppStates.Remote);
     this.controller = new RemotePlayerController(this, api, proxy);
     const { events } = api.application;

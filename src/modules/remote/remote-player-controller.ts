@@ -90,10 +90,10 @@ export class RemotePlayerController extends Disposable {
   private listenToPlayer(): void {
     const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
     playerEvents.listen('videoplayerreset', () => {
-      // Cancels what should have followed the end of the last video, because the page has loaded another one.
+      // The page has loaded another video. So nothing must follow the end of the last one any more.
       this.endTimer.stop();
       this.followQueue();
-      // The old value belonged to the last video.
+      // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
     });
     // This state means that the page has loaded another video, which plays at once.
@@ -170,7 +170,8 @@ export class RemotePlayerController extends Disposable {
    */
   private seek(time: number, allowSeekAhead: boolean): void {
     const context = this.proxy.getContext();
-    // A seek to the head of a live stream has an infinite time.
+    // A seek to the newest moment of a live stream has an infinite time. The screen gets the end of the seekable range
+    // instead.
     const target = context.isLive() ? Math.min(time, context.getSeekableEnd()) : time;
     if (context.values.playerState === RemotePlayerState.Unstarted) this.sendVideoToReceiver(target);
     else if (allowSeekAhead) this.proxy.seekTo(target);
@@ -200,7 +201,7 @@ export class RemotePlayerController extends Disposable {
       ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
     });
-    // With a list, the screen itself reports its position in the list. Without one, the expected video is set here.
+    // If the video is part of a list, the screen reports its position there. If not, the expected video is set here.
     if (!listId) proxy.setContext(context);
     this.present(new PlayerState(StateFlag.Buffering));
   }

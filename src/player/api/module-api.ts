@@ -12,7 +12,8 @@ import { PlayerApi } from './player-api';
  */
 export class PlayerModuleApi extends PlayerApi {
   /**
-   * Returns undefined if this API object stands for no particular player, but for the one that is shown at the moment.
+   * Returns the type of the player that this API object stands for. Undefined if it stands for whichever player is
+   * shown at the moment.
    */
   getPlayerType(): PlayerType | undefined {
     return this.playerType;
@@ -93,7 +94,10 @@ export class PlayerModuleApi extends PlayerApi {
 
   // Addresses, cards and pings
 
-  /** With `mainWhileAd`, returns the address of the interrupted video while an ad plays, instead of the ad's own. */
+  /**
+   * Returns the address of the current video. While an ad plays, this is the ad's own address or, with `mainWhileAd`,
+   * that of the interrupted video.
+   */
   override getVideoUrl(withoutTime = false, shortLink = false, continued = false, mainWhileAd = false): string {
     const { config, players } = this.application;
     const presentingType = players.computePresentingPlayerType();

@@ -157,7 +157,7 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   setAudioTrack(track: AudioTrack): void {
-    // Captions may be needed for another audio track, so this call lets the captions module load.
+    // Lets the captions module load, because another audio track may need captions.
     this.noteInterest('captions');
     if (this.isOnSecondScreen()) {
       this.application.modules.slots.remote?.sendControlCommand('control_set_audio_track', track);
@@ -354,7 +354,10 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.rootView.getVideoAspectRatio();
   }
 
-  /** `text` is "16:9", "fullwidth" or "fullheight". */
+  /**
+   * Chooses which part of the picture has to be visible: "fullwidth", "fullheight", or a part with a ratio such as
+   * "16:9".
+   */
   setGlobalCrop(text: string): void {
     const { rootView } = this.application;
     rootView.crop = parseAspectRatio(text, true);

@@ -29,7 +29,7 @@ const UNPLAYABLE_HERE: readonly string[] = [
 
 /** The API's methods for host pages. All of them can be called before a video is loaded. */
 export class PublicApiMethods extends Disposable {
-  /** Whether the statistics shall report that a script started playback, when it was started through this object. */
+  /** Whether a playback that is started through this object counts as started by a script in the statistics. */
   protected readonly marksPlayback: boolean = true;
 
   /** Without `playerType`, the methods act on the player that is shown at the moment. */
@@ -404,7 +404,7 @@ export class PublicApiMethods extends Disposable {
     return this.application.cueEvents.addApiCueRange(id, startSeconds, endSeconds);
   }
 
-  /** Returns false if there was no range with this id. */
+  /** Removes the cue range with this id. Returns false if there is none. */
   removeCueRange(id: string): boolean {
     const { cueEvents, players } = this.application;
     const { cueRanges } = players.mainPlayer;
@@ -438,7 +438,10 @@ export class PublicApiMethods extends Disposable {
     if (properties) this.getSphericalModule()?.setProperties(properties);
   }
 
-  /** Returns null for ads, which are never spherical. */
+  /**
+   * Returns the module that draws spherical videos, or null if it isn't loaded. Always null for ads, which are never
+   * spherical.
+   */
   protected getSphericalModule(): WebglModule | null {
     return this.playerType === PlayerTypes.Ad ? null : this.application.modules.slots.webgl;
   }
@@ -478,7 +481,7 @@ export class PublicApiMethods extends Disposable {
       player.finishStatsReporter();
       player.progress.cancelProgressCheck();
     }
-    // Resets the flag at once, because a page may call this method although the viewer stays.
+    // Resets the flag at once, because a page may call `sendAbandonmentPing` although the viewer stays.
     visibility.isPageLeft = false;
   }
 

@@ -21,11 +21,14 @@ export class PublicPlayerApi extends PublicApiMethods {
   private exposingElement: Record<string, unknown> | null = null;
   private plainObject: Record<string, ApiMethod> | null = null;
   /**
-   * For listeners that were given as the name of a page function: the function that is subscribed instead, by this
-   * name.
+   * A host page can name a global function as its listener. By this name, the map contains the function that is
+   * subscribed in its place.
    */
   private readonly namedListeners = new Map<string, ApiMethod>();
-  /** For listeners of the plain object: the function that is subscribed instead, by event and listener. */
+  /**
+   * Listeners that were added through `getPlayerApiObject` get other arguments. By event and listener, the map contains
+   * the function that is subscribed in their place.
+   */
   private readonly plainListeners = new Map<string, Map<ApiListener, ApiMethod>>();
 
   /**
@@ -128,8 +131,8 @@ export class PublicPlayerApi extends PublicApiMethods {
   }
 
   /**
-   * Returns the function to subscribe for this listener. For the same name it is always the same function, so that it
-   * can be unsubscribed.
+   * Returns the function that is subscribed for this listener. If the listener is a name, this is always the same
+   * function, so that it can be unsubscribed.
    */
   private getSubscriber(listener: ApiListener): ApiMethod {
     if (typeof listener !== 'string') return listener;
@@ -180,7 +183,10 @@ export class PublicPlayerApi extends PublicApiMethods {
     return plainObject;
   }
 
-  /** Adds a listener for the plain object. Does nothing if the same listener has already been added for this event. */
+  /**
+   * Adds a listener through the object from `getPlayerApiObject`. Does nothing if this event has the same listener
+   * already.
+   */
   private addPlainListener(event: string, listener: ApiListener): void {
     const listeners = this.plainListeners.get(event) ?? new Map<ApiListener, ApiMethod>();
     this.plainListeners.set(event, listeners);

@@ -78,7 +78,7 @@ export interface ApplicationContext extends Disposable {
   readonly csiTimer: PlayerCsiTimer;
   readonly events: PlayerEvents;
   readonly rootView: PlayerRootElement;
-  /** Null unless the player is embedded in another page and an experiment asks for this observer. */
+  /** Measures how much of an embedded player is visible. Null in other players, and unless an experiment is on. */
   readonly embedVisibility: EmbedVisibilityObserver | null;
   readonly visualElements: VisualElementLogger;
   /** The API object whose methods host pages call on the root element. */
@@ -89,7 +89,7 @@ export interface ApplicationContext extends Disposable {
    * proportions.
    */
   readonly layoutTimer: OneShotTimer;
-  /** Whether the page shows the wide player. Pages set this flag together with `sizeButtonEnabled`. */
+  /** Whether the page shows the player in its wide layout. */
   widescreen: boolean;
   sizeButtonEnabled: boolean;
 

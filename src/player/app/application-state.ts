@@ -22,8 +22,7 @@ export class ApplicationState {
     if (state === this.appState) return;
     this.appState = state;
     if (state === AppStates.Cued) this.reportInTurn(API_UNSTARTED, API_CUED);
-    // The host's listener for "cued" may have started the video, which changes the state: then this event would be
-    // outdated.
+    // Raises the event only if the state is still the same: the host's listener for "cued" may have started the video.
     if (state === this.appState) this.application.events.raiseInternalEvent('appstatechange', state);
   }
 

@@ -105,7 +105,7 @@ function watchPage(): Set<unknown> {
 test('a disposed player leaves no listener, timer or media element behind', () => {
   const open = watchPage();
   create().dispose();
-  // Ignores what the first player of a page starts for all later ones, because this stays.
+  // The first player of a page also starts timers and listeners that stay for later players. They are ignored here.
   open.clear();
   const application = create();
   expect(open.size).toBeGreaterThan(0);
@@ -147,7 +147,7 @@ test.each([
   const { players, states } = application;
   states.reportApiState(3);
   const events = recordEvents(application, 'onStateChange');
-  // The element may fire "playing" before its time moves.
+  // In the second state, the element has fired "playing", but its time hasn't moved yet.
   for (const next of [64 | 8 | 1, 64 | 8, flags]) players.mainPlayer.states.setPlayerState(new PlayerState(next));
   expect(events).toEqual([['onStateChange', expected]]);
 });

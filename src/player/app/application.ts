@@ -197,7 +197,7 @@ export class Application extends Disposable implements ApplicationContext {
       try {
         step();
       } catch (error) {
-        // If one part fails, the others must still be released.
+        // Logs the error and goes on, because the other parts must be released all the same.
         logError(error);
       }
     }

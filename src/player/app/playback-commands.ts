@@ -19,8 +19,9 @@ export class PlaybackCommands {
   private statsPanel: StatsPanel | null = null;
   private isStatsPanelWanted = false;
   /**
-   * Whether the host page made the last seek. If this seek only showed its target, a play command completes it. A
-   * viewer's seek isn't completed in this way, because viewers may press play while they still drag.
+   * Whether the host page, and not the viewer, made the last seek. Some seeks only show their target time, without
+   * moving the playback. After such a seek by the page, a play command moves the playback there. After one by the
+   * viewer it doesn't, because viewers may press play while they still drag the slider.
    */
   isHostSeek = false;
 
@@ -40,7 +41,7 @@ export class PlaybackCommands {
       if (this.statsPanel?.visible) this.statsPanel.start();
       const isEnded = state.hasStateFlag(StateFlag.Ended);
       if (isEnded) this.seekPlayer(0);
-      // The seek starts playback by itself, unless the video was paused after its end.
+      // After the end, the seek to the start begins the playback by itself, unless the video was paused at its end.
       if (!isEnded || !state.hasStateFlag(StateFlag.Playing)) player.playback.playVideo();
     }
   }
@@ -54,8 +55,8 @@ export class PlaybackCommands {
   }
 
   /**
-   * Seeks to this time. If `allowSeekAhead` is false, only shows the target. With `delayMs`, playback moves there after
-   * that many milliseconds.
+   * Seeks to this time. If `allowSeekAhead` is false, only shows the time, without moving the playback. With `delayMs`,
+   * the playback moves there after that many milliseconds.
    */
   seekPlayer(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {
     const { loading, players, states } = this.application;

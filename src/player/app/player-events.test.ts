@@ -9,7 +9,7 @@ test('a state that a listener of another state raises reaches all listeners afte
   internalChannel.subscribe('onStateChange', (state) => {
     heard.push(`first ${state}`);
     if (state === 0) events.raiseApiEvent('onStateChange', -1);
-    // Only events that report a state are held back. Other events reach the listeners at once.
+    // Other events don't report a state: they aren't held back, and reach the listeners at once.
     if (state === 0) events.raiseApiEvent('onApiChange');
   });
   internalChannel.subscribe('onApiChange', () => heard.push('api'));

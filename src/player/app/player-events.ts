@@ -28,8 +28,8 @@ export class PlayerEvents extends Disposable {
   readonly internalChannel = this.registerDisposable(new PubSub<PlayerEventMap>());
 
   /**
-   * The state events that listeners are getting at the moment, by name. Each has a list of functions that report it,
-   * one after the other.
+   * The state events that listeners are getting at the moment, by name. Each has a list of functions: one reports the
+   * event now, the next ones wait for their turn.
    */
   private readonly waiting = new Map<string, (() => void)[]>();
 
@@ -52,8 +52,8 @@ export class PlayerEvents extends Disposable {
   }
 
   /**
-   * Runs `tell` at once. If listeners are just getting a state of the player, runs it after that instead, so that what
-   * `tell` reports reaches all of them last.
+   * Runs `tell`, which reports something to the listeners. If they are just getting a state of the player, waits until
+   * all of them have got it.
    */
   tellAmongStates(tell: () => void): void {
     this.tellInTurn('presentingplayerstatechange', tell);

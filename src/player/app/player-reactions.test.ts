@@ -70,7 +70,7 @@ test('the host hears a quality once for each video, whatever formats bring it', 
 test('after the ads at its end the host hears that the video has ended, and the list moves on', async () => {
   const { events, players, playlists } = start({ is_embed: '1', el: 'embedded' });
   playlists.replacePlaylist({ list: 'PLx', video: [{ video_id: 'a' }, { video_id: 'b' }], fetch: 0 });
-  // The ad module adds such a range if there are ads after the video.
+  // Adds a cue range after the end of the video, as the ad module does if there are ads after the video.
   const { cueRanges } = players.mainPlayer;
   const range = new CueRange(AFTER_MEDIA_END, AFTER_MEDIA_END, { namespace: 'ad' });
   cueRanges.start();

@@ -126,8 +126,7 @@ export class PlayerRegistry {
     elements.attachMediaElementToPlayer(player);
     subscribePlayerEvents(player, reactions.presentingPlayerHandlers);
 
-    // Reports the new data, then the state, then the media. Listeners rely on this order, which is the same when a
-    // video loads.
+    // Reports the new data, then the state, then the media. Listeners rely on this order.
     this.announceVideoData(player, 'newdata');
     const { videoData } = player;
     if (previousState) this.announceState(player, previousState, previous.playerType);

@@ -23,8 +23,8 @@ export class PlaylistFollowing {
   /** Whether the host page, and not the player, decides which video of the list comes next. */
   externalList: boolean;
   /**
-   * Whether the list's video is only prepared ("cued") when the list has loaded, instead of played. As long as the
-   * player has no video, the last play, pause or stop command decides this.
+   * Whether the list's video is only prepared ("cued") and not played when the list has loaded. While the player has no
+   * video, each play, pause or stop command sets this field.
    */
   cueOnly = true;
   /** Whether the host page opens the videos that viewers choose in the player. */
@@ -146,7 +146,7 @@ export class PlaylistFollowing {
     const current = this.playlist?.getVideoDataAt(undefined, autoplay);
     const previous = players.getMainVideoData();
     const { startedByApi } = previous;
-    // If somebody has sought before the video was known, the video starts at that time.
+    // If somebody has sought while the list was loading, the video starts at that time.
     if (current && previous.startSeconds && !previous.hasVideoIdOrMedia()) current.startSeconds = previous.startSeconds;
     if (current && !this.cueOnly) {
       if (loading.loadVideoIntoPlayer(current, PlayerTypes.Main) && startedByApi) commands.markScriptedPlayback(true);
@@ -161,7 +161,7 @@ export class PlaylistFollowing {
     const { commands, events, players } = this.application;
     this.replacePlaylist();
     events.raiseApiEvent('onPlaylistUpdate');
-    // If the list should have played, this command fails for lack of a video, and so reports an error to the host page.
+    // The list should have played, but there is no video. So this command fails, and reports an error to the host page.
     if (!this.cueOnly && !players.getMainVideoData().hasVideoIdOrMedia()) commands.startPlayback(PlayerTypes.Main);
   }
 
@@ -233,8 +233,8 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Plays the video that `findIndex` chooses. If the list hasn't loaded yet, waits for it. Of several such calls, only
-   * the last one then counts.
+   * Plays the video that `findIndex` chooses. If the list hasn't loaded yet, waits for it. A later call replaces one
+   * that is waiting.
    */
   private playItem(findIndex: FindIndex, autonav = false): void {
     const { config, loading } = this.application;
@@ -290,7 +290,8 @@ export class PlaylistFollowing {
 
   /**
    * Returns the index of the host page's current video, or `undefined` to keep the player's own. In fullscreen, the
-   * player may be ahead of the page: its video then stays, unless the page's list has another one at that place.
+   * player may be ahead of the page. The player's video then stays, unless the page's list has another video at that
+   * place.
    */
   private chooseIndex(playlist: Playlist, state: PlaylistUpdate): number | undefined {
     if (!this.application.fullscreen.isFullscreen()) return state.index;

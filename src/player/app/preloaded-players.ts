@@ -67,7 +67,10 @@ export class PreloadedPlayers {
     for (const [label, value] of Object.entries(infos)) setCsiInfo(label, value, namespace);
   }
 
-  /** If a player was created ahead of time for this video, puts it in the place of the current one and returns it. */
+  /**
+   * If a player was created ahead of time for this video, puts it in the place of the current one and returns it. If
+   * there is none, returns null.
+   */
   takePreloadedPlayer(type: PlayerType, videoData: VideoData): VideoPlayer | null {
     const { players, queue } = this.application;
     // Returns null without an id, because prepared players are found by the video's id.

@@ -69,8 +69,8 @@ export class VideoDataReactions {
       modules.createModulesForVideo();
       if (!isRemote) modules.restartAdModule(videoData);
     } else if (visibility.isBackground()) {
-      // Browsers may refuse decoders to hidden pages, so this isn't an error: the video is marked as paused by the
-      // browser.
+      // A hidden page may get no decoders from the browser. So the video isn't reported as unplayable, but marked as
+      // paused by the browser.
       mainPlayer.states.markDomPaused('app_none_avail');
     } else {
       const isUnsupportedLive = videoData.isLivePlayback && !isLivePlaybackSupported();

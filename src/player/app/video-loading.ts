@@ -73,8 +73,8 @@ export class VideoLoading {
     const start = () => {
       isStarted = this.startVideo(videoData, playerType, mayFetchInfo);
     };
-    // Holds events back until the new video has begun: a listener of the last video's end may want to pause or stop the
-    // new video.
+    // Reports changes of the state only when the new video has begun: a listener that hears of the last video's end may
+    // want to pause or stop the new one.
     const player = players.getPlayerByType(playerType);
     if (player) player.states.tellAfter(start);
     else start();
@@ -206,7 +206,7 @@ export class VideoLoading {
     this.loadVideoFromVars(vars, PlayerTypes.Main);
   }
 
-  /** Stops the video and cues it again, so that the player shows the video's image and can play it again. */
+  /** Stops the video and cues it again, so that the player shows the video's poster and can play it again. */
   stopPlayback(): void {
     const { commands, config, players, states } = this.application;
     const current = players.getMainVideoData();

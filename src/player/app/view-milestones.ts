@@ -10,8 +10,8 @@ type UrlReader = (videoData: VideoData) => (string | undefined)[];
 interface Milestone {
   readonly id: string;
   /**
-   * Where the milestone begins, as a fraction of the video's length. Live videos have no such milestones. Without this
-   * field, the milestone is reached in the first moments of any video.
+   * Where the milestone begins, as a fraction of the video's length. Live videos have no milestones with this field. If
+   * it is missing, the milestone is reached in the first moments of any video.
    */
   readonly from?: number;
   /** Where the milestone ends, as a fraction of the video's length. By default it lasts until the video's end. */

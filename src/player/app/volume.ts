@@ -85,15 +85,15 @@ export class Volume {
     return config.usesMediaVolume ? 1 : players.getVideoData().getLoudnessGain(config);
   }
 
-  /** Remembers what the element says after its volume was set, because some elements don't accept every value. */
+  /** Stores the volume that the element really has now, because some elements don't accept every value. */
   private noteApplied(element: MediaElement): void {
     this.appliedVolume = element.getVolume();
     this.appliedMute = element.isMuted();
   }
 
   /**
-   * Mutes the element if its video must not be heard, or if the host page has blacked out the player. Ends this muting
-   * when neither is so any more.
+   * Mutes the element if its video must not be heard, or if the host page has blacked out the player. If neither is so,
+   * ends this muting.
    */
   applyMuteOverride(): void {
     const { config, elements, players } = this.application;

@@ -18,7 +18,10 @@ export interface CueRangeManagerSources {
 
 const DRAG_INTERVAL = 250;
 const MAX_PASSES = 3;
-/** Milliseconds. After a seek, boundaries up to this long before the last known position are checked again. */
+/**
+ * Milliseconds. After a seek, cue ranges that begin or end up to this long before the last known position are checked
+ * again.
+ */
 const SEEK_MARGIN = 2000;
 
 /** Raises events when playback enters or leaves the cue ranges of a player. Times are in milliseconds. */
@@ -109,10 +112,7 @@ export class CueRangeManager extends Disposable {
     else action();
   }
 
-  /**
-   * Evaluates the ranges again after a seek. The seek may have ended just before a boundary that counted as passed
-   * already.
-   */
+  /** Checks the ranges again after a seek, which may have ended just before the start or end of a range. */
   evaluateAfterSeek(): void {
     if (!this.isRunning()) return;
     const boundary = findNextCueRangeBoundary(this.list.ranges, Math.max(this.lastTime - SEEK_MARGIN, 0));

@@ -2,7 +2,8 @@ import { Disposable } from '../../base/events/disposable';
 import { PubSub, type TopicCallback } from '../../base/events/pub-sub';
 import { isTrustedImageUrl } from '../../base/net/trusted-urls';
 
-// Times of cue ranges are milliseconds of media time.
+// Special times for cue ranges, in milliseconds of media time. The range of the ads before a video, for example, starts
+// at `BEFORE_MEDIA_START`.
 export const BEFORE_MEDIA_START = -2251799813685248;
 export const MEDIA_START = 0;
 export const MEDIA_END = 2251799813685247;

@@ -49,7 +49,7 @@ export class CaptionRequests {
       return;
     }
     if (this.takeBack()) return;
-    // If the video starts with captions, they are on as soon as the module has loaded, and aren't toggled.
+    // Doesn't toggle captions that are on as soon as their module has loaded, because the video starts with them.
     this.ask(SWITCH_ON, (module) => this.areOn() || module.toggleCaptions());
     this.patience.start();
     this.showChange();
@@ -74,7 +74,7 @@ export class CaptionRequests {
     if (!this.slots.captions) this.loadModule();
     const { captions } = this.slots;
     if (captions) return request(captions);
-    // The video has no captions, so the request is dropped: it wasn't meant for the next video.
+    // Drops the request if the video has no captions, because it wasn't meant for the next video.
     if (!this.mayModuleCome()) return undefined;
     this.waiting.delete(name);
     this.waiting.set(name, request);

@@ -103,8 +103,8 @@ test('a second click fills the screen and leaves playback as it was; where it ma
   setState(Playing);
   const caption = root.appendChild(document.createElement('div'));
   caption.className = 'caption-window';
-  // Milliseconds from each single click to the next one. In the second case a phone has used the first tap only to show
-  // the bar, so there is no single click.
+  // Milliseconds from each single click to the next click. The empty list is a phone whose first tap has only shown the
+  // bar, and so wasn't a click.
   for (const pauses of [[100], [], [300]]) {
     for (const pause of pauses) {
       click(1, caption);

@@ -20,7 +20,10 @@ import { getPresentingPlayerState, togglePlayback } from './presenting-playback'
 const BAR_DELAY = 1000;
 /** Milliseconds that a click waits for a second one, which would make it a double click. */
 const CLICK_DELAY = 200;
-/** Milliseconds after a click has taken effect. A second click within this time still makes it a double click. */
+/**
+ * Milliseconds. If a click took effect less than this before a double click, it was the first of the two, and its
+ * effect is undone.
+ */
 const SLOW_CLICK_MS = 500;
 /**
  * Milliseconds. If the controls fail to load, they get this much more time before the browser's controls replace them.
@@ -75,7 +78,7 @@ export class FallbackControls extends Disposable {
       const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
       if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
     });
-    // A cued video already shows its image, so the bar doesn't wait for a picture.
+    // A cued video doesn't play yet, so the bar doesn't wait for the first video frame.
     if (this.application.states.appState === AppStates.Cued) this.barTimer.start();
   }
 
@@ -134,7 +137,8 @@ export class FallbackControls extends Disposable {
     // While the Enter key is held, browsers repeat its event: only the first one may press the button.
     if (event.repeat && keyCode === ENTER && !this.isForBrowser(event)) event.preventDefault();
     const action = keys[keyCode];
-    // Other elements than the picture handle the space bar themselves: it presses a focused button, for instance.
+    // Leaves the space bar to the element that has the focus, unless this is the picture: it presses a button, for
+    // instance.
     const isTaken = keyCode === SPACE && !isOnPicture(this.root, event);
     const isFree = !event.defaultPrevented && !event.altKey && !event.ctrlKey && !event.metaKey;
     if (!action || isTaken || !isFree || keyboardDisabled || useTabletControls || this.isForBrowser(event)) return;

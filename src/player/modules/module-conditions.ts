@@ -22,8 +22,8 @@ export interface ModuleSituation {
 export interface ModuleRule<Module> {
   isWanted(situation: ModuleSituation): boolean;
   /**
-   * Returns false if the module must load before the first picture. Only called for `deferrableModules`. Without this
-   * method, they load later.
+   * Whether the module may load after the first picture. Without this method, it may. Only called for
+   * `deferrableModules`.
    */
   canWait?(api: PlayerModuleApi): boolean;
   /**
@@ -33,7 +33,7 @@ export interface ModuleRule<Module> {
   occasion?(api: PlayerModuleApi, callback: () => void): Disposable;
   /** Starts the module, right after it was created. */
   start?(module: Module, raiseApiChange: () => void): void;
-  /** When a module that has outlived its video is started again for the next video. By default never. */
+  /** When a module that is kept for the next video is started again for that video. By default never. */
   startsAgain?: 'always' | 'when wanted';
   /** Pauses the module when its video ends. Only for modules that are kept for the next video. */
   pause?(module: Module): void;

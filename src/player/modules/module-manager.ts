@@ -118,7 +118,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.silenceTimer.start();
 
     this.endWaits();
-    // A video that has ended doesn't start again after the ads that follow it. Its end screen has to load now.
+    // If the video has ended, loads its end screen now: after the ads at its end, the video doesn't start again.
     const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
     const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
     if (starts && !hasEnded) {
@@ -243,7 +243,10 @@ export class ModuleManager extends Disposable implements PlayerModules {
     return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
   }
 
-  /** Returns null if the module's script hasn't loaded yet. `loadModule` is called again when it has. */
+  /**
+   * Creates the module if its script has loaded. If not, loads the script and returns null: `loadModule` is called
+   * again when the script has loaded.
+   */
   private createModule<K extends RuledModuleKey>(key: K): ModuleSlots[K] {
     const moduleClass = getModuleClass(key);
     if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
@@ -342,8 +345,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   /** Lets playback start, unless it has to wait for this module. `isTimeUp` ends most waits. */
   private updateHold(key: ModuleKey, isTimeUp = false): void {
-    // A loaded module releases playback itself when it is ready. This doesn't apply to the controls, nor to a second
-    // screen that doesn't answer in time.
+    // A loaded module itself lets playback start when it is ready. Playback doesn't wait for loaded controls, nor for a
+    // second screen that doesn't answer in time.
     const mustWait = this.slots[key]
       ? key !== 'ux' && !(key === 'remote' && isTimeUp)
       : this.scripts.isOnItsWay(key) && !isTimeUp;

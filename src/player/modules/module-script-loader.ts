@@ -19,9 +19,8 @@ export class ModuleScriptLoader extends Disposable {
   private readonly inserted = new Set<ModuleKey>();
 
   /**
-   * Without `baseUrl`, no script can load. `onSettled` is called when a module's script has loaded or failed.
-   * `isRegistered` tells whether the module's class exists now. After a failure, `onSettled` is called again if the
-   * script loads after all.
+   * Without `baseUrl`, no script can load. `onSettled` is called when a module's script has loaded or failed, and once
+   * more if it loads after a failure. `isRegistered` tells whether the module's class exists now.
    */
   constructor(
     private readonly baseUrl: string,

@@ -36,7 +36,7 @@ export interface CaptionsModule extends LoadableModule, ModuleOptions {
 }
 
 export interface EndscreenModule extends LoadableModule {
-  /** Starts to wait for the end of the video. Called as soon as the module is in its slot. */
+  /** Starts to wait for the end of the video. Called right after the module was created. */
   awaitVideoEnd(): void;
   willHandleVideoEnd(): boolean;
   /** Whether the next video is announced on the end screen, with or without a countdown. */
@@ -131,7 +131,7 @@ export interface PlayerChromeApi {
   setControlsAllowed(allowed: boolean): void;
   wakeUpControls(): void;
   handleGlobalKeyDown(keyCode: number, shift: boolean): boolean | undefined;
-  /** Returns the part of the player that no control bar covers. With `ignoreAutohide`, hidden bars count as visible. */
+  /** Returns the part of the player that no control bar covers. Hidden bars only count if `ignoreAutohide` is set. */
   getVideoAreaRect(ignoreAutohide?: boolean): { left: number; top: number; width: number; height: number };
   /** Places a popup beside its anchor, where the control bars leave room for it. */
   positionPopup(popup: HTMLElement, anchor: Element): void;
@@ -139,7 +139,7 @@ export interface PlayerChromeApi {
   isBigMode(): boolean;
   /** Whether the viewer uses a touch screen. */
   isTouchMode(): boolean;
-  /** Returns null in a player without a control bar, and before the event "menusready". */
+  /** Returns the settings menu. Null in a player without a control bar, and before the event "menusready". */
   getSettingsMenu(): SettingsMenuApi | null;
 }
 

@@ -122,7 +122,7 @@ export function isEndscreenAutoplayActive(api: PlayerModuleApi): boolean {
   return getModuleManager(api).slots.endscreen?.isAutoplayShowing() ?? false;
 }
 
-/** Whether a module handles the end of the video. The controls then show nothing there. */
+/** Whether a module shows something when the video has ended. If so, the controls leave the picture to this module. */
 export function isVideoEndHandledByModule(api: PlayerModuleApi): boolean {
   const { modules, players } = api.application;
   return Boolean(modules.slots.endscreen?.willHandleVideoEnd()) || players.getVideoData().hasPlayerArg('zpc_module');
@@ -183,7 +183,10 @@ export function getPlayerContentBounds(api: PlayerModuleApi, force?: boolean): R
 
 // Visual elements: parts of the player for which the host page logs when the viewer sees or clicks them
 
-/** Registers an element for this log. `type` is the service's number for this kind of element. */
+/**
+ * Registers an element, so that the host page can log when the viewer sees or clicks it. `type` is the service's number
+ * for this kind of element.
+ */
 export function registerVisualElement(api: PlayerModuleApi, element: Element, owner: Disposable, type: number): void {
   const { config, visualElements } = api.application;
   if (config.interactionLoggingEnabled) visualElements.registerVisualElement(element, owner, type);

@@ -27,7 +27,9 @@ export class PlayerModule<Topics extends TopicMap = AnyTopics>
     this.loaded = false;
   }
 
-  /** Returns false in modules that are kept for the next video. */
+  /**
+   * Whether the module is disposed when the player gets another video. False in modules that are kept for the next one.
+   */
   shouldUnloadOnVideoChange(): boolean {
     return true;
   }

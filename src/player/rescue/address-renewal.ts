@@ -115,9 +115,10 @@ export class AddressRenewal {
   start(): void {
     const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, states, videoData } = this.player;
     const { clientPlaybackNonce, formatSet, manifest, videoId, visitorData } = videoData;
-    // A live stream with a manifest file is loaded again as a whole: that finds the live head best.
+    // A live stream with a manifest file is loaded again as a whole, because this finds the live head (the newest
+    // media) best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
-    // Only the main player gets new addresses. An ad doesn't need them, because the video follows it in any case.
+    // Only the main player requests new addresses. An ad doesn't need them, because the video follows a failed ad, too.
     if (playerType !== PlayerTypes.Main || !videoId || !formatSet || isHeadWanted) {
       this.requestReload();
       return;
@@ -146,7 +147,7 @@ export class AddressRenewal {
     const { mediaElement, resources, states } = this.player;
     if (!mediaElement || states.state.isPausedByViewer()) {
       this.step = Step.PutOff;
-      // Disposes the loader, because its next requests would be refused, too, and start all this again.
+      // Disposes the loader, because its next requests would be refused as well, and each refusal would lead back here.
       if (!mediaElement) resources.disposeLoader();
       return;
     }

@@ -48,8 +48,8 @@ export class NetworkWait extends Disposable {
   }
 
   /**
-   * Starts to ask the service again, and returns true, if the failure may soon be over. Returns false for ads, because
-   * the video simply follows a failed ad.
+   * If the failure may soon be over, starts to ask the service again and returns true. Always returns false for ads,
+   * because the video simply follows a failed ad.
    */
   begin(error: PlaybackError): boolean {
     const { playerType, states, videoData } = this.player;
@@ -57,7 +57,8 @@ export class NetworkWait extends Disposable {
     if (isAd || !isPassingFailure(error, videoData.isLivePlayback)) return false;
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;
-    // A reload has reset `failureCount`, but not `reloadCount`, which has the number of tries.
+    // The delay grows with `failureCount`, which a reload has reset. So this takes the number of tries from
+    // `reloadCount`.
     this.timer.failureCount = Math.max(this.timer.failureCount, videoData.reloadCount);
     this.timer.startAfterFailure();
     return true;

@@ -182,7 +182,7 @@ export class Recovery {
         window.location.reload();
         return;
       } catch {
-        // A page in a frame may not be allowed to reload. If so, the code below may still help.
+        // A page in a frame may not be allowed to reload. In an experiment, a TV's player window is then closed below.
       }
     }
     if (experiments.isEnabled('tvhtml5_retire_old_players') && config.isTvClient()) this.closePlayerWindow();

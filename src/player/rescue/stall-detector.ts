@@ -29,7 +29,7 @@ export class StallDetector {
     this.lastPosition = position;
   }
 
-  /** Whether the position is just after the one of the last check, as in normal playback. */
+  /** Whether the position has moved on only a little since the last check, as in normal playback. */
   isNearStallPosition(position: PlayerTime): boolean {
     return position > this.lastPosition && position < this.lastPosition + PROGRESS_WINDOW;
   }
@@ -39,8 +39,8 @@ export class StallDetector {
     const hasBufferAhead = bufferedAhead > ENOUGH_AHEAD;
     if (hasBufferAhead) this.hadBufferAhead = true;
     if (this.seekPending) {
-      // Ignores what was buffered before the seek. Near the video's end there is never enough media ahead, which
-      // doesn't mean that playback has run out of it.
+      // Forgets what was buffered before the seek. After a seek to the video's last second, little media is ahead, but
+      // playback hasn't run out of it.
       this.hadBufferAhead = hasBufferAhead;
       if (position !== this.lastPosition) this.seekPending = false;
     } else if (position > 0 && position === this.lastPosition) {

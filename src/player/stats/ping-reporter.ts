@@ -78,8 +78,8 @@ export class StatsPingReporter extends Disposable {
   }
 
   /**
-   * Schedules the next ping about the watched time, and returns when it is due. With `inChain`, the ping also reports
-   * this time. `base` is the time at which the last ping was due, by default now.
+   * Schedules the next ping about the watched time, and returns when it is due. With `inChain`, the ping contains this
+   * time: the first ping after a pause doesn't. `base` is the time at which the last ping was due, by default now.
    */
   scheduleWatchTimePing(inChain: boolean, base?: number): number {
     const now = this.context.getStatsClockTime();
@@ -143,7 +143,7 @@ export class StatsPingReporter extends Disposable {
     this.qoe.recordQoePlaybackState(state);
     if (state.isError() && this.heartbeat) {
       this.sendLiveMetricPing('error-100');
-      // `heartbeat` keeps its value, so that a further error is reported, too.
+      // Stops the regular pings, but keeps the value of `heartbeat`, so that a further error is reported, too.
       clearGuardedTimeout(this.heartbeat);
     }
   }

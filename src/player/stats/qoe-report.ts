@@ -213,7 +213,8 @@ export class QoeStatsReporter extends Disposable {
 
   private changePhase(letter: PhaseLetter, time: number): void {
     const { config, sources, videoData } = this.context;
-    // Reports in the middle of a phase change `lastVpsTime`, but not `lastLetterTime`, at which the phase really began.
+    // In this experiment, buffering counts only since the last report (`lastVpsTime`), not since the buffering began
+    // (`lastLetterTime`).
     const countsFromLastReport = this.letter === 'B' && config.experiments.isEnabled('html5_disable_last_state_change');
     const since = countsFromLastReport ? this.lastVpsTime : this.lastLetterTime;
     if (this.rebufferWatch.changePhase(this.letter, letter, Math.max(time - since, 0))) {

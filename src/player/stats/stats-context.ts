@@ -47,7 +47,7 @@ export interface PlaybackStatsSources {
   getPlayerSize(): { width: number; height: number };
   getAudioTrack(): AudioTrack | null;
   getPlaybackRate(): number;
-  /** Returns an empty object if there is no media element. */
+  /** Returns the browser's counts of video frames. The object is empty if there is no media element. */
   getFrameStats(): { droppedVideoFrames?: number; totalVideoFrames?: number };
   getVisibilityNumber(): number;
   /** Called when playback has waited for media for a long time, soon after its start. */

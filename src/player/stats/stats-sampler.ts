@@ -54,7 +54,7 @@ export class StatSeries {
 
   clear(): void {
     this.ring.clear();
-    // Without this, the next difference would include everything since the last sample.
+    // Forgets the last sample. Otherwise the next difference would include everything since then.
     this.previous = Number.NaN;
   }
 }

@@ -70,8 +70,7 @@ export class WatchTimeTracker extends Disposable {
   private lastVolume: number;
   private lastMuted: boolean;
   /**
-   * When the volume changed, on the statistics clock. -1 if there was no change, or if it has ended its segment
-   * already.
+   * When the volume changed, in seconds of the statistics clock. -1 if no change is waiting to end the current segment.
    */
   private volumeChangeTime = -1;
   private updateInterval: TimerHandle | undefined;
@@ -110,8 +109,8 @@ export class WatchTimeTracker extends Disposable {
     if (!isPlaying || !this.isResting) return;
     const restPosition = this.position;
     this.updateWatchTime();
-    // If the position has moved only a little, playback had begun again already, and this time counts as watched. A
-    // larger step is a seek during the pause.
+    // The updates stop during a pause. If the position has moved only a little since then, the video has been playing,
+    // and this time counts as watched. A larger step is a seek.
     const played = this.position - restPosition;
     if (played > 0 && played < STILL_SECONDS) this.segmentStart = restPosition;
     this.startUpdates();

@@ -36,16 +36,17 @@ export class BackgroundPlayback {
    */
   onPageReturn(): void {
     const { playback, recovery, resources, states, videoData } = this.player;
-    // The state is still the one from before the pause: the element has paused with the page, but fires "pause" only
-    // after this.
+    // The element has paused with the page, but fires "pause" only later. So the state still tells whether the video
+    // was playing.
     const wasPlaying = states.state.isEffectivelyPlaying();
     const isEmptied = resources.mediaSource?.isMediaSourceClosed();
     if (isEmptied) {
-      // The loader leaves the media source now, because the browser is about to open it again, but without its buffers.
+      // Separates the loader from the media source, because the browser is about to open this source again, but without
+      // its buffers.
       resources.loader?.detachIfMediaSourceClosed();
       resources.disposeMediaSource();
-      // Playback then continues at `startSeconds`. This is never a position in the first seconds, because a seek to
-      // there breaks some elements.
+      // Forgets the exact position, so that playback continues at `startSeconds`. This is never a position in the first
+      // seconds, because a seek to there breaks some elements.
       videoData.lastMediaTime = 0;
     }
     // Restores playback in a later task, because the browser first loads the element again, which would stop the

@@ -27,7 +27,10 @@ export class Diagnostics {
 
   // Quality report and latency report
 
-  /** Records a latency tick. If a switch from the video to an ad is being measured, records the tick for this, too. */
+  /**
+   * Records a latency tick. If a switch from the video to an ad is being measured, adds the tick to this measurement,
+   * too.
+   */
   tick(name: string): void {
     this.player.host.csiTimer.tick(name);
     tickVideoToAd(name);

@@ -14,7 +14,7 @@ export interface ElementCondition {
   readonly hasMedia: boolean;
   /** Whether the element has failed with an error code. */
   readonly hasError: boolean;
-  /** Whether the position is just after the one of the last check, as in normal playback. */
+  /** Whether the position has moved on only a little since the last check, as in normal playback. */
   readonly isNearLast: boolean;
   /** Checks the position, and returns whether playback stands still. */
   isStalled(): boolean;

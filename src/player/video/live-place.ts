@@ -7,7 +7,7 @@ import type { PlayerContext } from './player-context';
  * by then.
  */
 export class LivePlace {
-  /** When some media reached the service, minus the player time of the same media. In seconds. */
+  /** The time at which some media reached the service, minus the player time of the same media. In seconds. */
   private clockDistance = Number.NaN;
   /**
    * Where the next loader is to continue, in seconds of the wall clock. Without this, a loader begins at the live head.

@@ -101,7 +101,7 @@ export class LivePosition {
     const { mediaElement, resources, videoData } = this.player;
     const { loader } = resources;
     if (!loader || loader === this.placedLoader || !videoData.isManifestless()) return;
-    // With `shrinkLiveTimestamps`, the times of the media follow the stream, and need no offset.
+    // If `shrinkLiveTimestamps` is set, the media's times follow the stream, and no offset is needed.
     if (loader.policy.shrinkLiveTimestamps || !mediaElement || mediaElement.isSeeking()) return;
     const time = mediaElement.getCurrentTime();
     const ingestionTime = loader.manifest.getIngestionTimeAt(time);

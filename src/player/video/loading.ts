@@ -45,8 +45,7 @@ export class Loading {
   }
 
   /**
-   * Returns false if the video can't be loaded, because its arguments name neither an id nor media. The player then
-   * shows an error.
+   * Whether the video can be loaded. If its arguments name neither an id nor media, shows an error and returns false.
    */
   validateVideoData(): boolean {
     if (this.player.videoData.hasVideoIdOrMedia()) return true;
@@ -108,8 +107,8 @@ export class Loading {
   }
 
   /**
-   * Creates a live stream's manifest from its formats, so that it needn't be fetched. Does this only once per video.
-   * Returns false if there is no new manifest.
+   * Creates a live stream's manifest from its formats, so that it needn't be fetched. Returns false if this isn't
+   * possible or wanted, or has been done already.
    */
   private buildLiveManifest(): boolean {
     const { videoData, config } = this.player;
@@ -142,7 +141,10 @@ export class Loading {
     this.runStep(() => this.finishLoad());
   }
 
-  /** Runs the step, maybe in a later task, unless another video has replaced this one by then. */
+  /**
+   * Runs the step at once or, if a picture is already shown, in a later task. Does nothing if the player has another
+   * video by then.
+   */
   private runStep(step: () => void): void {
     const { player } = this;
     const { videoData } = player;

@@ -60,8 +60,8 @@ export class MediaResources {
   }
 
   /**
-   * Seeks to the last position in the new source. Only does so for players with a timeline: in others, `StartPosition`
-   * does this.
+   * If the player has a timeline, seeks to the last position in the new source. In other players, `StartPosition` does
+   * this.
    */
   private resumeAtLastPosition(element: MediaElement): void {
     const { seeking, states, config } = this.player;

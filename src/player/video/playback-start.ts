@@ -6,9 +6,7 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 import { StartTiming } from './start-timing';
 
-/**
- * Milliseconds between checks for the first frame. The host page may hear this much too late that playback has started.
- */
+/** Milliseconds between checks for the first frame. The start of the playback is reported up to this much too late. */
 const POLL_INTERVAL = 25;
 
 /** Plays the media element, and notices when playback has really started. */

@@ -116,7 +116,7 @@ export class Playback {
     if (mediaElement && videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
     const isPauseKnown = isIdle || mediaElement || config.experiments.isEnabled('html5_pause_video_fix');
     if (!isPauseKnown || states.state.isError()) return;
-    // An element without a source doesn't wait for media, so the flag is removed.
+    // An element without a source doesn't wait for media, so the state loses its `Buffering` flag.
     const waiting = isIdle && !mediaElement?.getSrc() ? Buffering : 0;
     const paused = forSeek
       ? states.state.addStateFlags(PausedForSeek)
@@ -156,8 +156,8 @@ export class Playback {
   }
 
   /**
-   * Whether a "seeking" event with this position was fired late, for a seek before the end of the video. Otherwise it
-   * is a new seek by the viewer.
+   * Whether playback was ended at this position. A "seeking" event with the same position was fired late, and isn't a
+   * new seek by the viewer.
    */
   hasEndedAt(position: number): boolean {
     return this.player.states.state.hasStateFlag(StateFlag.Ended) && position === this.endPosition;

@@ -54,7 +54,8 @@ export class Progress {
     if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering() || !element.isPaused()) return false;
     const { resources, seeking, videoData } = this.player;
     const ahead = element.getBufferedAheadOfCurrentTime();
-    // `buffered` ends with the shorter of sound and picture, so the element may still have enough to play on.
+    // Asks the element itself if nothing seems to be buffered: `buffered` ends where sound or picture ends, but the
+    // element may have enough to play on.
     if (!ahead) return element.getReadyState() >= HAVE_FUTURE_DATA;
     // Close to the end, or to a gap between two formats, there is never as much media ahead as `ENOUGH_AHEAD`.
     const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();

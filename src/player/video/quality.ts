@@ -116,8 +116,8 @@ export class Quality {
   // Formats
 
   /**
-   * Sets the format that is fetched from now on. The statistics hear of it at once, the host page only when it is
-   * shown.
+   * Sets the format that is fetched from now on. Reports it to the statistics at once, and to the host page when it is
+   * on the screen.
    */
   setVideoFormat(reason: QualityReason, video: MediaFormat, audio: MediaFormat | null = null): void {
     const { player, policy, shown } = this;

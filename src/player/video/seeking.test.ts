@@ -60,7 +60,7 @@ describe('a seek', () => {
     const topics: string[] = [];
     player.subscribe('beginseeking', () => topics.push('begin'));
     player.subscribe('endseeking', () => topics.push('end'));
-    // The target is only a little before the old position, which then looks like normal progress from there.
+    // Seeks back by so little that the old position, seen from the target, looks like normal progress.
     player.seeking.seekTo(9);
     page.raise('timeupdate');
     page.raise('pause');

@@ -145,7 +145,7 @@ export class Seeking {
     this.setSeekTarget(target);
     if (immediate) this.completeSeek();
     else this.beginSeeking(delayMs);
-    // Stops here if a listener has opened another video, because this one has ended.
+    // The seek may have ended this video, and a listener may then have opened another one. If so, stops here.
     if (videoData !== this.player.videoData) return;
     this.updateEndStateForSeek(target);
     this.player.publish('seekto', this.player, target);

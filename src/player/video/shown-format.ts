@@ -53,7 +53,10 @@ export class ShownFormat {
     if (this.get() !== previous) this.player.publish('internalvideoformatchange', videoData, false);
   }
 
-  /** Takes the format at the position, unless the picture has the size of the next or the previous format. */
+  /**
+   * Chooses the format whose size the picture has: the one at the position, the next or the previous one. If none has
+   * this size, takes the one at the position.
+   */
   private choose(current: MediaFormat | undefined, next: MediaFormat | undefined): void {
     if (!current) return;
     const picture = this.player.getVideoElement();

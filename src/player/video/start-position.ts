@@ -49,8 +49,8 @@ export class StartPosition {
   }
 
   /**
-   * Seeks to a start that is given as a time of the wall clock, which only live streams have. Returns false for any
-   * other start, but seeks there, too, if the stream has no manifest file.
+   * If the start position is a time of the wall clock, seeks there and returns true. Only live streams have such a
+   * start. For any other start, returns false. If the stream has no manifest file, seeks there all the same.
    */
   private seekToUtcStart(): boolean {
     const { live, videoData, seeking } = this.player;
@@ -82,8 +82,8 @@ export class StartPosition {
   }
 
   /**
-   * Called when the element's seek is over. Repeats the seek if the element has lost its position: Chromium does so,
-   * and reports 0, if it is paused at the end of its first seek.
+   * Called when the element's seek is over. Repeats the seek if the element has lost its position: Chromium reports 0
+   * if it is paused at the end of its first seek.
    */
   confirm(element: MediaElement): void {
     const { target } = this;

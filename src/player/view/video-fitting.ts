@@ -23,8 +23,8 @@ export function snapAspectRatio(width: number, height: number): number {
 }
 
 /**
- * Returns the size that a picture takes in a player. Cropped parts are outside the player: with `visibleOnly`, they
- * don't count. If `videoRatio` is unknown (NaN), the picture gets the player's ratio.
+ * Returns the size that a picture takes in a player. This includes cropped parts, which lie outside the player, unless
+ * `visibleOnly` is set. If `videoRatio` is unknown (NaN), the picture gets the player's ratio.
  */
 export function fitVideoSize(
   size: Size,

@@ -34,7 +34,10 @@ export class VisualElementLogger {
     for (const { type, data } of queue) this.emitVisualElementEvent(type, data);
   }
 
-  /** Registers an element until its owner is disposed. `type` is the service's number for this kind of element. */
+  /**
+   * Registers an element for the host page's log, until its owner is disposed. `type` is the service's number for this
+   * kind of element.
+   */
   registerVisualElement(element: Element, owner: Disposable, type: number): void {
     const id = this.trackVisualElement(element, owner);
     this.emitVisualElementEvent('onLogClientVeCreated', { id, ve_type: type });

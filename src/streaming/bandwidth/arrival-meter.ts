@@ -1,57 +1,64 @@
 import { nowMs } from '../../base/page/page-clock';
 
-/** The rate is measured in windows of this length, which is enough to even out the bursts of a slow network. */
+/** The speed is measured in time windows of this length, which is enough to even out the bursts of a slow network. */
 const WINDOW_MS = 250;
 /**
- * Length of the first window in which media is measured, if the speed of the network was first measured by the player's
- * scripts. That is enough to see whether media arrives faster.
+ * Length of the first time window in which media is measured, if the speed of the network was first measured by the
+ * player's scripts. That is enough to see whether media arrives faster.
  */
 const CONFIRMING_WINDOW_MS = 100;
-/** How many of the latest windows are stored. Older ones say little about the current speed. */
+/** How many of the latest time windows are stored. Older ones say little about the current speed. */
 const WINDOW_COUNT = 8;
-/** How many windows count as recent. Together they are longer than a mere gap in the data. */
+/** How many time windows count as recent. Together they are longer than a mere gap in the data. */
 const RECENT_WINDOWS = 4;
 /**
- * The network counts as too slow if, in all recent windows, the rate was below what the video needs, divided by this.
+ * The network counts as too slow if, in all recent time windows, the byte rate was below what the video needs, divided
+ * by this.
  */
 const DEEP_DROP = 3;
 /**
- * The network also counts as too slow if, in all stored windows, the rate was below what the video needs, divided by
- * this.
+ * A smaller drop in speed counts only if it lasts: in all stored time windows, the byte rate was below what the video
+ * needs, divided by this.
  */
 const SLIGHT_DROP = 1.5;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
-/** Rates are averaged over this many windows, so that pauses between answers don't make a network seem unsteady. */
+/**
+ * Byte rates are averaged over this many time windows, so that pauses between answers don't make a network seem
+ * unsteady.
+ */
 const SMOOTHED_WINDOWS = 3;
 const STEADY_PART = 0.85;
 /**
- * A network counts as steady after this many windows with nearly the same rate. Only the last `STEADINESS_MEMORY`
- * windows are compared.
+ * A network counts as steady after this many time windows with nearly the same byte rate. Only the last
+ * `STEADINESS_MEMORY` windows are compared.
  */
 const STEADY_WINDOWS = 6;
 const STEADINESS_MEMORY = 16;
 /** If no data arrives for this long, the network counts as idle. */
 const QUIET_MS = 500;
 /**
- * More milliseconds without data are a pause between two answers: within an answer, gaps are shorter, even on a slow
- * network.
+ * If no data arrives for longer than this, one answer has ended and the next hasn't begun. Within an answer, gaps are
+ * shorter, even on a slow network.
  */
 const GAP_MS = 150;
 /** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
-/** The rate measured by a long download counts like this many windows. */
+/** The speed that one long download shows has the same weight as this many measured time windows. */
 const LOAD_WINDOWS = 4;
-/** Smaller answers say nothing about the network: they may arrive at once, in a few packets. */
+/**
+ * Answers with fewer bytes than this say nothing about the speed of the network: they may arrive at once, in a few
+ * packets.
+ */
 const TELLING_BYTES = 10_000;
 const RECOVERY = 2;
 const PAUSES_FACTOR = 1.15;
 
 /**
- * Returns how fast the player's largest script arrived, with everything beside it, if that shows a slow network.
- * Returns an empty list if the script arrived quickly, if only its server was slow, or if the browser hides the times,
- * as for most scripts of other hosts.
+ * Returns how many bytes per second arrived while the browser loaded the player's largest script, `LOAD_WINDOWS` times
+ * the same number. Returns an empty list if the script doesn't show a slow network: it arrived quickly, only its server
+ * was slow, or the browser hides the times, as for most scripts of other hosts.
  */
 function getScriptRates(): number[] {
   // Files from the browser's cache say nothing about the network.
@@ -85,7 +92,7 @@ function getRateDuring({ responseStart, responseEnd }: PerformanceResourceTiming
  * speed. This class assumes nothing, so it knows the speed of a network after half a second.
  */
 export class ArrivalMeter {
-  /** Bytes per second in each of the latest windows. */
+  /** Bytes per second in each of the latest time windows. */
   private rates = getScriptRates();
   private windowStart = Number.NaN;
   private windowBytes = 0;
@@ -126,7 +133,7 @@ export class ArrivalMeter {
   add(bytes: number): void {
     const now = nowMs();
     if (bytes) this.lastArrival = now;
-    // The first bytes only start the window: nobody knows how long they took.
+    // The first bytes only start the time window, and aren't counted: nobody knows how long they took.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
     else this.windowBytes += bytes;
     const ms = now - this.windowStart;
@@ -162,7 +169,9 @@ export class ArrivalMeter {
     return this.hasWindow ? Number.NaN : this.getByteRate();
   }
 
-  /** The highest rate of the latest windows, in bytes per second; NaN while the connection is still speeding up. */
+  /**
+   * The highest rate of the latest time windows, in bytes per second. NaN while the connection is still speeding up.
+   */
   getCapacity(): number {
     return this.hasSettled() ? Math.max(...this.rates) : Number.NaN;
   }
@@ -180,7 +189,7 @@ export class ArrivalMeter {
     return rates.length >= this.steadyWindows && Math.min(...rates) > STEADY_PART * Math.max(...rates);
   }
 
-  /** The lowest recent rate. Use it for media that must arrive in time. */
+  /** The lowest recent rate, in bytes per second. Use it for media that must arrive in time. */
   getLeastByteRate(): number {
     return Math.min(...this.rates.slice(-RECENT_WINDOWS));
   }
@@ -195,7 +204,7 @@ export class ArrivalMeter {
     return Math.min(SLIGHT_DROP * Math.max(...this.rates), DEEP_DROP * Math.max(...this.rates.slice(-RECENT_WINDOWS)));
   }
 
-  /** The rate of the latest window, which may be a mere burst. */
+  /** Bytes per second in the latest time window alone. A short burst of data can make this much too high. */
   getLatestByteRate(): number {
     return this.rates[this.rates.length - 1];
   }

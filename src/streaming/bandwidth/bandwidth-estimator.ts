@@ -15,7 +15,8 @@ const CLOCK_SECONDS = 0.001;
 
 export class BandwidthEstimatorPolicy {
   /**
-   * A response counts as begun once this many bytes have arrived. The length of a stall is divided by at least as many.
+   * A response counts as begun once this many bytes have arrived. Stalls are measured in seconds per byte: a response
+   * with fewer bytes counts as having this many.
    */
   minStallBytes = 2048;
   /**
@@ -24,7 +25,10 @@ export class BandwidthEstimatorPolicy {
   byteRateWindow = 17;
   /** Bytes per second that are assumed before anything was measured. */
   defaultByteRate = 130_000;
-  /** The byte rate with which the estimate starts counts like one that was measured for this many seconds. */
+  /**
+   * The weight of `defaultByteRate` in the first estimates: it counts like a rate that was measured for this many
+   * seconds.
+   */
   initialWeight = 0.5;
   useEwma = false;
   /**
@@ -35,11 +39,13 @@ export class BandwidthEstimatorPolicy {
   clampRemainingBytes = false;
 }
 
-/** The record that is stored. Other page loads read it, so names and units must not change. */
+/**
+ * What the browser stores about the speed of the network. Other page loads read it, so names and units must not change.
+ */
 export interface BandwidthSnapshot {
   /** Seconds until the first bytes of an answer arrive. */
   delay: number;
-  /** Seconds of stall per byte. */
+  /** How many seconds a transfer stalls for each byte, on average. */
   stall: number;
   /** Bytes per second. */
   byterate: number;
@@ -130,7 +136,10 @@ export class BandwidthEstimator {
     this.lastSampleTime = nowMs();
   }
 
-  /** Forgets all earlier measurements, because the network has changed for good. */
+  /**
+   * Forgets all earlier measurements, and starts again from `byteRate`. Call when the speed of the network has changed
+   * for good.
+   */
   restartAt(byteRate: number): void {
     this.addByteRateSample(Number.POSITIVE_INFINITY, byteRate);
     this.requestRateEstimator.addSample(Number.POSITIVE_INFINITY, byteRate);

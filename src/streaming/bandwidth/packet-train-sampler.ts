@@ -4,7 +4,7 @@ const PACKET_BYTES = 1500;
 
 interface Block {
   bytes: number;
-  /** Milliseconds since the block before; NaN for the first one. */
+  /** Milliseconds between the arrival of the block before and of this one. NaN for the first block. */
   gap: number;
 }
 

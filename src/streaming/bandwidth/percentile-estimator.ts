@@ -1,6 +1,6 @@
 /**
- * Estimates a value by a percentile of its latest samples. Each sample fills slots in proportion to its weight, so that
- * long measurements count for more than short ones.
+ * Estimates a value by a percentile of its latest samples. Each sample is stored several times, in proportion to its
+ * weight, so that long measurements count for more than short ones.
  */
 export class PercentileEstimator {
   slotCount: number;
@@ -55,7 +55,7 @@ export class PercentileEstimator {
     return (low + middle + high) / 3;
   }
 
-  /** Keeps the most recent samples that fit into the new window. */
+  /** Changes how many seconds of measurements are stored. Keeps the most recent ones. */
   resizeWindow(windowSeconds: number): void {
     const newCount = Math.round(windowSeconds * this.resolution);
     if (newCount === this.slotCount) return;
@@ -77,7 +77,8 @@ function makeEmptySlots(count: number): number[] {
 }
 
 /**
- * Compares two numbers for sorting. Two empty slots are equal: both hold infinity, so their difference would be NaN.
+ * Compares two numbers for sorting. Two infinite numbers, as in empty slots, count as equal, although their difference
+ * is NaN.
  */
 function compareSlots(a: number, b: number): number {
   return a < b ? -1 : a > b ? 1 : 0;

@@ -10,7 +10,10 @@ export enum TimingMode {
   Ordinary = 1,
   /** The segment is still being made, so delays come from the encoder, not from the network. */
   LiveHead = 2,
-  /** Like `LiveHead`, but measured packet by packet. */
+  /**
+   * The segment is still being made, but its packets are measured one by one, so that waits for the encoder don't
+   * count.
+   */
   PacketTrain = 3,
   /** Nothing is measured, for example because the request fetches only audio of a live stream: that is too small. */
   Unmeasured = 4,
@@ -28,8 +31,8 @@ const MAX_PLAUSIBLE_TIME = 4e12;
 /** Measures one request while it runs, feeds the bandwidth estimator and predicts when the request will end. */
 export class RequestTiming {
   /**
-   * Returns what this request can show about the network. That is known only once the response has begun, so the loader
-   * sets this function in advance.
+   * Returns what this request can show about the network. The loader sets this function in advance. It is called when
+   * the response has begun, because the result isn't known earlier.
    */
   modeCallback: () => TimingMode = () => TimingMode.Ordinary;
   packetTrain: PacketTrainSampler | null = null;
@@ -77,8 +80,8 @@ export class RequestTiming {
   }
 
   /**
-   * Starts a new measurement. Also called when a request is sent again after a redirect. `early`: set if the page
-   * itself sent the request before the player loaded. If the answer has arrived by now, only its total time is
+   * Starts a new measurement. Also called when a request is sent again after a redirect. `early` is set if the page
+   * itself sent the request before the player loaded. If its answer has arrived by now, only its total time is
    * measured.
    */
   onRequestSent(early?: EarlyMediaRequest): void {
@@ -171,8 +174,8 @@ export class RequestTiming {
   }
 
   /**
-   * Whether the response has begun. Checks `bytesLoaded` first, since `hasEnoughBytes` asks for the mode, which isn't
-   * known before.
+   * Whether the response has begun. Checks `bytesLoaded` first, because `hasEnoughBytes` works only once data has
+   * arrived.
    */
   private hasStarted(): boolean {
     return this.bytesLoaded > 0 && this.hasEnoughBytes(this.bytesLoaded);

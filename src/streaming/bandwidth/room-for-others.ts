@@ -17,8 +17,8 @@ const DECODING_MS = 2000;
 /** A page that may not start its download yet asks again within this time. */
 const WAITING_MS = 250;
 /**
- * Another download needs a certain amount of buffered media. While more media is arriving, this share of that amount is
- * enough to let the download go first.
+ * A download of the page has to wait until a certain amount of media is buffered. Once this share of the amount is
+ * there, and more media is arriving, the player requests no more media before that download.
  */
 const NEARLY_AMPLE = 0.85;
 

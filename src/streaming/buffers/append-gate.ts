@@ -9,7 +9,9 @@ const RELIABLE_SHARE = 0.8;
 /** If the network carries less than this many times the media's rate, some media must be buffered as a reserve. */
 const AMPLE_FACTOR = 3;
 const RESERVE_SECONDS = 0.6;
-/** The reserve must last until this many bytes have arrived. They bring the next piece of media for both tracks. */
+/**
+ * The buffered reserve must last until this many bytes have arrived: the next piece of audio and the next one of video.
+ */
 const NEXT_PIECES_BYTES = 30_000;
 /** After a stall, appends wait for more media only if the picture is at most this many pixels high. */
 const LOW_QUALITY_HEIGHT = 360;

@@ -52,7 +52,10 @@ export class AppendedFormats {
     return end > time ? end : Number.NaN;
   }
 
-  /** Returns the first time from `time` to `end` at which the media has less than this byte rate, or `end`. */
+  /**
+   * Returns the first time between `time` and `end` at which the appended media has a lower byte rate than this.
+   * Returns `end` if there is none.
+   */
   findBelow(byteRate: number, time: number, end: number): number {
     let next = time;
     while (next < end && (this.getFormatAt(next + JOIN_TOLERANCE)?.byteRate ?? 0) >= byteRate) {

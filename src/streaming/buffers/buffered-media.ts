@@ -51,7 +51,7 @@ export class BufferedMedia {
     this.forget();
   }
 
-  /** Call when the media source was closed, because its buffer can't be read any more. */
+  /** Forgets the source buffer. Call when the media source was closed: its buffers can't be read any more. */
   detach(): void {
     this.buffer = null;
   }
@@ -99,7 +99,7 @@ export class BufferedMedia {
   takeLosses(currentTime: MediaTime): readonly MediaSpan[] {
     const { appended, before, memoryLimit, now, removed } = this;
     const { present } = now;
-    // The buffer couldn't be read: nothing is known to be lost.
+    // If the buffer couldn't be read, nothing is known to be lost.
     if (present === before.present) return [];
     const thrownAway = subtract(now.thrownAway, removed);
     const losses = thrownAway.filter(({ end }) => end > currentTime);
@@ -146,15 +146,15 @@ export class BufferedMedia {
   }
 
   /**
-   * Where playback goes on when it reaches `time`: there, or at the end of a hole that stays empty. NaN if the media at
-   * `time` hasn't arrived yet.
+   * Returns where playback goes on when it reaches `time`. That is `time` itself or, in a hole that stays empty, the
+   * end of the hole. NaN if the media at `time` hasn't arrived yet.
    */
   findMedia(time: MediaTime): MediaTime {
     const next = this.present.find(({ end }) => end > time + TOLERANCE);
     if (!next) return this.track.hasReachedEnd() ? time : Number.NaN;
     if (next.start <= time) return time;
-    // If media starts much later than its index says, only a check from the start of the hole notices that. So both
-    // times are checked.
+    // Checks the hole twice: from `time` on, and from its start on. If media starts much later than its index says,
+    // only the second check notices that.
     const isForGood = [time, this.findNextHole(time)].some((from) => this.isEmptyForGood(from, next.start));
     return isForGood ? next.start : Number.NaN;
   }
@@ -207,8 +207,8 @@ export class BufferedMedia {
     for (let time = from; time < to - TOLERANCE; ) {
       const indexed = index.getSegmentStartTime(index.getSegmentNumberAt(time));
       const end = indexed > time ? indexed : appendedFormats.getEndAt(time);
-      // Nothing was appended at `time`. The segments before it may have ended up behind the hole, later than the index
-      // says: then the hole stays empty.
+      // Nothing was appended at `time`. The hole may stay empty all the same: the media of its earlier segments may
+      // start later than the index says, behind the hole.
       if (!(end > time)) return time > from + TOLERANCE && !appendedFormats.beginsBetween(time, to);
       time = end;
     }

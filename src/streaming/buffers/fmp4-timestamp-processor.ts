@@ -74,7 +74,7 @@ export class Fmp4TimestampProcessor {
   /** The box with the stream's default durations, for fragments that have none of their own. */
   private sampleDefaults: Mp4Box | null = null;
   private accumulatedDuration = 0;
-  /** The next decode time before the last `reset`, in seconds. */
+  /** Where the next fragment would have started before the last `reset`, in seconds. */
   private carriedStart = Number.NaN;
   /** A large buffer into which several outputs are copied, one behind another. */
   private coalesceBuffer: Uint8Array | null = null;
@@ -109,7 +109,7 @@ export class Fmp4TimestampProcessor {
     return startsAtBox && block.length >= HEADER_SIZE ? view.getUint32(4) : 0;
   }
 
-  /** Whether the data so far ends within a box. */
+  /** Whether the data that has arrived so far ends in the middle of a box. */
   isInsideBox(): boolean {
     return !!this.openBox.parent || this.carried.length > 0;
   }
@@ -246,7 +246,7 @@ export class Fmp4TimestampProcessor {
     this.coalesceFill = 0;
   }
 
-  /** Call before passing data of another stream, or of another place in the same stream. */
+  /** Prepares for data of another stream, or of another place in the same stream. */
   reset(): void {
     this.carriedStart = this.getNextDecodeTime();
     this.resetFragmentTiming();

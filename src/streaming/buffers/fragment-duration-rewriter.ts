@@ -6,7 +6,7 @@ import { MediaChunk } from '../../media/segments/media-chunk';
 import { toBytes, toDataView } from '../../media/untrusted-data';
 import { joinBytes } from './fmp4-timestamp-processor';
 
-/** The media box follows the header, and begins with its size. That takes this many bytes. */
+/** Every MP4 box begins with its size, which takes this many bytes. */
 const SIZE_BYTES = 4;
 
 const getOwnBytes = (chunk: MediaChunk) => toBytes(chunk.getChunkDataView());

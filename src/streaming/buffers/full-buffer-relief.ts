@@ -57,7 +57,8 @@ export class FullBufferRelief {
    * possible.
    */
   private appendLessAtOnce(track: StreamTrack, byteCount: number): boolean {
-    // More bytes were appended than `getMostBytes` allows, since some media can't be cut. A lower limit wouldn't help.
+    // If more bytes were appended than `getMostBytes` allows, the media couldn't be cut, and a lower limit wouldn't
+    // help.
     if (byteCount <= Math.ceil(track.maxAppendedBitrate) || byteCount > this.getMostBytes(track)) return false;
     this.mostBytes.set(track, byteCount >> 1);
     this.loader.pumpSoonTimer.startTimerIfIdle();

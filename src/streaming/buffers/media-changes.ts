@@ -24,7 +24,10 @@ export interface MediaState {
    * still expected there.
    */
   readonly overwritten: readonly MediaSpan[];
-  /** Media that isn't buffered any more for any other reason, and wasn't appended again. */
+  /**
+   * Media that was buffered but has gone, except for the `overwritten` media. Media that was appended again doesn't
+   * count.
+   */
   readonly lost: readonly MediaSpan[];
 }
 

@@ -42,7 +42,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   output: MediaChunk[] = [];
   /** The second at which the next data must start; NaN if it simply follows the data before. */
   pendingStartTime = Number.NaN;
-  /** The processor of the audio, set only for the video: the two tracks must not drift apart. */
+  /** For the video: the processor of the audio, so that the two tracks don't drift apart. Null for the audio. */
   peerProcessor: MediaDataProcessor | null = null;
 
   private readonly timestampProcessor: Fmp4TimestampProcessor | null;
@@ -55,7 +55,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   private expectedNextStart = Number.NaN;
   /** Number of the last segment whose time was set. */
   private lastNumber = -1;
-  /** How many milliseconds more the media lasted than its segments announced, added up since the last jump. */
+  /**
+   * How many milliseconds longer the segments were than announced. Added up as long as each segment continues the one
+   * before it.
+   */
   private durationDriftMs = 0;
   private previousInfo: FragmentInfo | null = null;
   private lastCompleteFragment: FragmentInfo | null = null;
@@ -175,8 +178,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   /** Changes the start time of a chunk that has arrived as a whole, so that it continues the media before it. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
     const { sequenceNumber, startTime } = chunk.info;
-    // False for a segment that arrives a second time, and for the newest segment of a live stream while its number
-    // isn't known.
+    // Whether this segment comes right after the last one. False for a segment that arrives a second time, and for the
+    // newest segment of a live stream while its number isn't known.
     const follows = sequenceNumber === this.lastNumber + 1;
     this.lastNumber = sequenceNumber;
     const start = this.policy.shrinkLiveTimestamps
@@ -189,11 +192,12 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   }
 
   /**
-   * Leaves out a segment that never arrives, so that the next one takes its place in time. Returns where it would have
-   * begun.
+   * Leaves a gap for a segment that never arrives: the next one starts `duration` seconds later. Returns where the
+   * missing segment would have begun.
    */
   skipSegment(lost: FragmentInfo, duration: number): number {
-    // False if the same segment is skipped a second time, for example after a seek.
+    // Whether the missing segment comes right after the last one. False if it is skipped a second time, for example
+    // after a seek.
     const follows = this.checkContinuity(lost) && lost.sequenceNumber !== this.lastNumber;
     const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || lost.startTime);
     this.timestampProcessor?.reset();
@@ -258,8 +262,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   }
 
   /**
-   * Call when a request was dropped that had already delivered data. The next data then starts where that request
-   * began.
+   * Prepares for new data after a request was dropped that had already delivered some. The new data starts where that
+   * request began.
    */
   resetProcessor(droppedInfo: SegmentRequestInfo): void {
     this.segmentReporter.reset();

@@ -1,8 +1,8 @@
 import { nowMs } from '../../base/page/page-clock';
 
 /**
- * Even in a browser short of memory, this many seconds are buffered ahead. The limit grows again by `GROWTH` seconds
- * per second.
+ * If a browser throws media away, the player buffers less from then on, but at least this many seconds. After that, the
+ * limit grows by `GROWTH` seconds per second.
  */
 const LEAST_SECONDS = 10;
 const GROWTH = 0.25;

@@ -55,7 +55,7 @@ interface AppendSpan {
 export class SourceBufferAppender {
   private readonly framePackingFilter: FramePackingSeiFilter | null;
   private readonly fullBuffers: FullBufferRelief;
-  /** While the video segment that is being played is replaced: where its old frames end. Else NaN. */
+  /** Where the old frames end while the video segment that is being played is replaced. NaN at all other times. */
   private replacedPictureEnd = Number.NaN;
   /** The loader's `lastSeekTime` when `replacedPictureEnd` was set. If it differs now, there was a seek since. */
   private seekTimeBefore = 0;

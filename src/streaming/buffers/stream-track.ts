@@ -77,7 +77,8 @@ export class StreamTrack {
   }
 
   /**
-   * Passes received data on to the processor. Of the running requests, only the first may do so before it is complete.
+   * Passes received data on to the processor, in the order of the requests. The data of a request has to wait until all
+   * earlier requests are complete.
    */
   collectFinishedRequests(): void {
     while (this.requests[0]?.state === RequestState.Complete) {
@@ -114,8 +115,8 @@ export class StreamTrack {
   private dispatchUnindexedMedia(request: SegmentRequest, chunk: MediaChunk): void {
     const representation = getRepresentation(chunk.info);
     if (!representation.isInitialized()) {
-      // The headers came first in this response, but couldn't be read: this format fails. The next one has to start
-      // from the beginning of the file.
+      // The response began with the headers, but they couldn't be read: this format can't be played. The next format
+      // has to start from the beginning of the file.
       representation.errorCode = 'fmt.unparseable';
       this.nextFragment = null;
       return;
@@ -162,7 +163,10 @@ export class StreamTrack {
     return next.startTime;
   }
 
-  /** Start of the segment at `time`, if it was requested or appended, with everything before it. NaN if not. */
+  /**
+   * Returns the start of the segment at `time`, if that segment was requested or appended without a gap before it. NaN
+   * if not.
+   */
   getQueuedStartTime(time: number, lastBefore = false): number {
     if (!this.nextFragment?.length) return Number.NaN;
     const known = this.getKnownFragments();
@@ -251,7 +255,7 @@ export class StreamTrack {
       return index.getSegmentStartTime(piece.sequenceNumber) + (waiting || !piece.length ? 0 : duration);
     }
     if (waiting) return waiting.pieceStart;
-    // `piece` may be an empty one that only marks a place. The index knows which time that is.
+    // `piece` may be empty, and only mark a place in the file. The index tells which time that is.
     const pieces = getRepresentation(piece).getFragmentsInRange(piece);
     return pieces[pieces.length - 1].pieceEnd;
   }

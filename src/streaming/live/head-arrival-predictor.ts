@@ -10,7 +10,7 @@ interface LiveIndex {
 
 export enum SegmentState {
   Unpublished = 0,
-  /** Published, but still being written. */
+  /** The server offers the segment already, but is still writing it. */
   Growing = 1,
   Complete = 2,
 }

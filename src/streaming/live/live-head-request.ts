@@ -16,8 +16,8 @@ interface LiveRequest {
 }
 
 /**
- * Whether the request fetches a live segment that is still being made. Until the response headers arrive, returns true
- * if the segment may be such a one.
+ * Whether the request fetches a live segment that is still being made. Until the response headers arrive, true if that
+ * is possible.
  */
 export function isLiveHeadRequest({ policy, info, transport }: LiveRequest): boolean {
   if (!policy.subfragmentedFmp4 || info.headm > 0) return false;

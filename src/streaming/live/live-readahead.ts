@@ -41,13 +41,13 @@ type LiveReadaheadEvents = {
 };
 
 /**
- * Decides how many segments playback stays behind the newest part of a live stream, the live head. Adapts that to the
- * network.
+ * Decides how many segments playback stays behind the newest part of a live stream, called the live head. The slower
+ * the network, the more segments.
  */
 export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   readonly settings: LiveReadaheadSettings;
   readaheadSegments: number;
-  /** Whether playback follows the live head. */
+  /** Whether playback follows the newest part of the live stream. */
   peggedToLive: boolean;
   withinLiveWindow = false;
   /** How many seconds were buffered ahead of playback, at different times. */
@@ -104,8 +104,8 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   }
 
   /**
-   * Whether playback at `time` counts as live. To become live again, it must be one segment closer to the live head
-   * than to stay live: so the result doesn't flicker.
+   * Whether playback at `time` counts as live. If it didn't count as live until now, it must be one segment closer to
+   * the newest part of the stream, so that the result doesn't change back and forth.
    */
   isWithinLiveWindow(time: PlayerTime): boolean {
     const { allowableDriftSegments } = this.settings;
@@ -122,8 +122,8 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   }
 
   /**
-   * In the `Monitor` mode, playback stops following the live head when it is paused too far behind. It follows again
-   * once it is near. The other modes never change that.
+   * In the `Monitor` mode, playback stops following the live stream when it is paused too far behind, and follows it
+   * again once it is near. In all other modes, this method does nothing.
    */
   updatePeggedToLive(time: PlayerTime, isPlaying: boolean): void {
     if (this.settings.liveMode !== LiveMode.Monitor) return;
@@ -139,7 +139,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.publish('livestatusshift', isWithin);
   }
 
-  /** Call at every time update near the live head, with the seconds that are buffered ahead. */
+  /**
+   * Call at every time update while playback is near the newest part of the live stream. `secondsAhead` is how much is
+   * buffered ahead of playback.
+   */
   recordBufferSample(secondsAhead: number): void {
     const now = nowMs();
     this.tickCount++;
@@ -191,8 +194,8 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   }
 
   /**
-   * Adapts `readaheadSegments` to the network. Call at every seek to the live head, where viewers don't notice the
-   * change.
+   * Adapts `readaheadSegments` to the network. Call at every seek to the newest part of the live stream, because
+   * viewers don't notice the change then.
    */
   refreshLiveReadahead(loader: ReadaheadReceiver): void {
     if (this.settings.newReadaheadMethod) {
@@ -203,7 +206,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     this.sendToLoader(loader);
   }
 
-  /** Tells the loader how far to stay behind the live head. Also call this for each new loader. */
+  /**
+   * Tells the loader how many segments to stay behind the newest part of the live stream. Also call this for each new
+   * loader.
+   */
   sendToLoader(loader: ReadaheadReceiver): void {
     const { nonStreamingMffaMs } = this.settings;
     loader.setLiveReadahead(this.readaheadSegments, this.getAllowableDriftSeconds(), nonStreamingMffaMs ?? Number.NaN);

@@ -105,7 +105,7 @@ export class LiveSegmentReporter {
     }
   }
 
-  /** Call when the request for the current segment was dropped. Takes back what was reported to `onPlaceholder`. */
+  /** Forgets the current segment, because its request was dropped. Takes back what was reported to `onPlaceholder`. */
   reset(): void {
     this.placeholderPending = false;
     if (this.placeholder && !this.policy.noPlaceholderRollbacks) this.listener.onPlaceholderRollback(this.placeholder);

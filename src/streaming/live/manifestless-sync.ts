@@ -79,8 +79,8 @@ export class ManifestlessSync {
   }
 
   /**
-   * Makes the track begin at the same segment as the other one. Each had asked for the newest segment, and a new one
-   * was made in between.
+   * Makes the track begin with the same segment as the other track. Both had requested the newest segment, but a new
+   * one was made between the two requests.
    */
   private realignTrack(track: StreamTrack, actual: number, target: number): void {
     this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));

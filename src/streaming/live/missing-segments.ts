@@ -15,11 +15,11 @@ const NOT_THERE: readonly number[] = [204, 404, 410];
 /** If less than this is buffered ahead of playback, a lost segment is skipped. */
 const LOW_BUFFER_SECONDS = 8;
 const EMPTY_BUFFER_SECONDS = 1;
-/** If more segments than this are lost in a row, playback jumps to the live head. */
+/** If more segments than this are lost in a row, playback jumps to the newest part of the live stream. */
 const MAX_LOST = 5;
 /**
- * If no answer has told the number of the newest segment for the duration of this many segments, the server is asked
- * for it.
+ * The server is asked for the number of the newest segment if no answer has contained it for the length of this many
+ * segments.
  */
 const HEAD_UPDATE = 1.5;
 /** After this many seconds, the known number of the newest segment is out of date. */
@@ -132,8 +132,8 @@ export class MissingSegments {
     if (lostCount > MAX_LOST) {
       lostCounts.clear();
       track.dropRequest(request);
-      // A segment may be missing at the live head, too. In that case the player seeks a second time, to where both
-      // tracks begin.
+      // Playback jumps to the newest part of the live stream. A segment may be missing there, too, so the player then
+      // seeks a second time, to where both tracks begin.
       loader.syncSeekPending ||= loader.manifest.isManifestless && loader.policy.manifestlessSynchronized;
       loader.publish('seekplayerrequired', Number.POSITIVE_INFINITY);
     } else {

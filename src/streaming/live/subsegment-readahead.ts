@@ -24,7 +24,7 @@ const toMsText = (seconds: number) => Math.round(seconds * 1000).toString();
 
 /**
  * Lets a live stream play within its newest segment while that is still being made. Chooses where to seek: to the
- * wanted distance from the live head or, if the segment arrives slowly, to what has arrived.
+ * wanted distance behind the broadcast or, if the segment arrives slowly, to what has arrived.
  */
 export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, value: string, once: boolean] }> {
   allowableDriftSeconds = Number.NaN;
@@ -116,8 +116,8 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
   }
 
   /**
-   * The media time at the wanted distance from the live head. If the segment arrives slowly, that time is at most the
-   * end of what has arrived.
+   * Returns the media time at the wanted distance from the newest part of the live stream. If the segment arrives
+   * slowly, that time is at most the end of what has arrived.
    */
   private chooseTarget(
     { metadata, fragment }: TrackedSegment,

@@ -26,8 +26,8 @@ const MAX_RESTARTS = 4;
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
 /**
- * Before the first media, only the player's scripts show the speed of the network, and they may arrive more slowly than
- * media. So a format counts as too much only if even this many times their rate isn't enough.
+ * Before the first media, only the player's scripts have shown the speed of the network, and media may arrive faster
+ * than they did. So the player chooses a lower format only if even this many times their speed isn't enough.
  */
 const CERTAIN_FACTOR = 2;
 /** If nothing is buffered, the network must be faster by this factor than a format needs. */
@@ -231,8 +231,8 @@ export class FormatSelector {
     }
     const byteRate = this.requestSizer.getByteRatePerMediaSecond();
     const audioRate = this.getAudioByteRate();
-    // The rate of the last two seconds counts, too. `byteRate` changes more slowly, and what slowed the network may be
-    // over, such as the page's scripts.
+    // Also uses the speed of the last two seconds. `byteRate` changes more slowly, so it may still be low because of
+    // something that is over, such as the loading of the page's scripts.
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
     // A steady network is likely to keep its rate, so no spare bandwidth is needed.
@@ -415,7 +415,7 @@ export class FormatSelector {
     this.buildFormatLadder(this.constraint);
   }
 
-  /** Call when a format that had failed works again: playback goes on with it. */
+  /** Makes playback go on with a format that had failed, but works again. */
   restoreFormat(representation: Representation): void {
     representation.lastFailureTime = 0;
     this.buildFormatLadder(this.constraint);

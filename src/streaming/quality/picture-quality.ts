@@ -40,8 +40,8 @@ export class PictureQuality {
   }
 
   /**
-   * Switches the video format if the speed of the network has changed. Call in every pass of the loader, before it
-   * chooses the formats.
+   * Switches the video format if the speed of the network has changed. Call each time the loader's main loop runs,
+   * before it chooses the formats.
    */
   followNetwork(): void {
     const { awaitsPicture, formatSelector, audioTrack } = this.loader;
@@ -55,8 +55,8 @@ export class PictureQuality {
   }
 
   /**
-   * Replaces buffered video of lower quality if there is time for that. Call in every pass of the loader, after it has
-   * chosen the formats.
+   * Replaces buffered video of lower quality if there is time for that. Call each time the loader's main loop runs,
+   * after it has chosen the formats.
    */
   replaceLowerPicture(): void {
     const { awaitsPicture, seeking } = this.loader;

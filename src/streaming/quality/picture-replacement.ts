@@ -17,7 +17,10 @@ const TIME_TOLERANCE = 0.02;
  */
 const CHEAP_BYTES = 200_000;
 const CHEAP_SECONDS = 0.5;
-/** If the next request would fetch more buffered media again than this many seconds, it begins later instead. */
+/**
+ * The next request may fetch up to this many seconds of buffered media a second time. If it would fetch more, it begins
+ * later.
+ */
 const OVERLAP_SECONDS = 1;
 
 /**
@@ -45,8 +48,8 @@ export class PictureReplacement {
     if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
     const lower = this.findLowerPictureStart();
-    // A segment that has begun to arrive is finished, unless an earlier one can be improved. If little of it has
-    // arrived, it may be replaced itself.
+    // A segment that is arriving is fetched to its end, unless an earlier one can be replaced by a better format. If
+    // only a few of its bytes have arrived, the arriving segment may be replaced itself.
     const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position =
@@ -62,7 +65,7 @@ export class PictureReplacement {
     const { requests, processor } = videoTrack;
     const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
-    // The buffered media is this segment itself, appended while it arrives: nothing is replaced.
+    // If the buffered media is this segment itself, appended while it arrives, nothing is replaced.
     if (videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE) === segment.stream.info)
       return false;
     if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
@@ -100,7 +103,8 @@ export class PictureReplacement {
   /** Start of the first segment that `format` can still replace in time; Infinity if there is none. */
   findStart(format: MediaFormat): MediaTime {
     const { videoTrack, currentTime, bandwidthEstimator, formatSelector } = this.loader;
-    // Usually all formats have their segments at the same times, so the index of another format will do.
+    // If the index of the chosen format hasn't arrived, uses that of another format: usually the segments of all
+    // formats start at the same times.
     const { representation } = videoTrack;
     const { index } = representation.isInitialized() ? representation : formatSelector.currentVideo!;
     const bufferedEnd = this.getBufferedEnd();

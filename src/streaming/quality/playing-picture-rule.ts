@@ -6,7 +6,7 @@ import type { SegmentRestart } from './segment-restart';
 
 /** Seconds that it takes until the first data of another format has arrived. */
 const RESERVE_SECONDS = 1.5;
-/** With this many seconds buffered, a format needs hardly any spare bandwidth. */
+/** With more than this many seconds buffered, a better format needs hardly any spare bandwidth. */
 const AMPLE_SECONDS = 5;
 
 /**

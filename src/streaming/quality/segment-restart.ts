@@ -11,8 +11,8 @@ export class SegmentRestart {
   ) {}
 
   /**
-   * Whether the whole segment in this format has fewer bytes than the missing rest of the one that is arriving. Until
-   * the first picture shows, false if a part of that segment was appended already.
+   * Whether the whole segment in this format has fewer bytes than are missing of the segment that is arriving. Also
+   * false if no picture shows yet and a part of the arriving segment was appended already.
    */
   isQuicker({ byteRate }: MediaFormat): boolean {
     const { awaitsPicture, videoTrack } = this.loader;

@@ -121,8 +121,8 @@ export class ReadaheadLimits {
   }
 
   /**
-   * Whether the picture is missing although all requested media has arrived. A slide show may need more: its frames are
-   * seconds apart, even if the format says otherwise.
+   * Whether all requested media arrived some time ago, but the element still doesn't show a picture. That happens with
+   * slide shows, whose frames may be further apart than the format says.
    */
   private isPictureLate({ lastAnswerTime, requests }: StreamTrack): boolean {
     return this.loader.awaitsPicture && !requests.length && nowMs() - lastAnswerTime > PICTURE_PATIENCE_MS;

@@ -13,7 +13,7 @@ import type { SegmentRequest } from './segment-request';
 const LOW_BUFFER_SECONDS = 8;
 const EMPTY_BUFFER_SECONDS = 1;
 const HOSTS = 2;
-/** A format is given up after one request to each host, and one more after a pause. */
+/** A format is given up after this many failed requests: one to each host, and one more after a pause. */
 const FORMAT_TRIES = HOSTS + 1;
 /** A format that was given up is tried again after this time. */
 const FORMAT_REST_MS = 15_000;
@@ -175,7 +175,10 @@ export class RequestFailures {
     this.loader.formatSelector.markFormatFailed(representation, FORMAT_REST_MS);
   }
 
-  /** Call when another format has failed, too. So the suspected format isn't at fault, and is used again. */
+  /**
+   * Call when the format that replaced the suspected one has failed, too. So the suspected format isn't at fault, and
+   * is used again.
+   */
   private acquitSuspect(suspect: Representation): void {
     this.suspect = null;
     this.formatTries = suspect.urlFallback.failureCount + FORMAT_TRIES;

@@ -23,7 +23,7 @@ export class RequestOutcomes {
     this.failures = new RequestFailures(loader, scheduler);
   }
 
-  /** Called at every change of state, repeatedly while data streams in. */
+  /** Handles a new state of a request. Also called repeatedly while data streams in. */
   onRequestStateChange(request: SegmentRequest): void {
     const { loader } = this;
     if (loader.isDisposed()) return;
@@ -144,7 +144,7 @@ export class RequestOutcomes {
     return true;
   }
 
-  /** Call when the browser couldn't decode the media that was appended last. */
+  /** Raises a fatal error: the browser couldn't decode the media that was appended last. */
   reportUnplayableFormat({ lastAppended, previousAppended }: StreamTrack): void {
     const details = lastAppended?.getFragmentDebugInfo() ?? {};
     const previous = previousAppended?.getFragmentDebugInfo() ?? {};

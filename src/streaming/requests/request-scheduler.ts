@@ -14,10 +14,11 @@ import { RequestState, SegmentRequest } from './segment-request';
 /** A switch to a lower format waits until at most this many seconds are buffered ahead. */
 const MAX_SWITCH_DELAY_SECONDS = 15;
 /**
- * If the last segment of a request is incomplete, and has less than this share of the request's bytes, it is left out.
+ * If a request would end with a part of a segment, and that part has less than this share of the request's bytes, it is
+ * left out.
  */
 const MIN_LAST_PIECE_SHARE = 0.4;
-/** If more audio than video has been requested, the next audio request still has at least this many bytes. */
+/** An audio request has at least this many bytes, even if more audio than video has been requested. */
 const MIN_SOUND_BYTES = 16_384;
 /** If a track has less than this many seconds left to play, its next request doesn't wait for the other track. */
 const DRY_SECONDS = 1.5;
@@ -47,8 +48,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Requests the headers of a stream, unless that was done before: its init segment and its index. With `atStart`, also
-   * requests the first media.
+   * Requests the headers of a stream (its init segment and its index), unless that was done before. If `atStart` is
+   * set, also requests the first media.
    */
   requestHeaders(track: StreamTrack, representation: Representation, atStart = false): void {
     if (representation.isInitialized() || representation.headersRequested) return;
@@ -123,8 +124,8 @@ export class RequestScheduler {
   }
 
   /**
-   * For live streams without a list of segments: whether the track must wait for its running request. Only segments
-   * with a known number can be requested in advance.
+   * Whether the track must wait for its running request. Only used for live streams without a list of segments, where
+   * only segments with a known number can be requested in advance.
    */
   private isHeldByLivePipeline({ requests, nextFragment }: StreamTrack): boolean {
     const { maxRequestsPerTrack, stopOverlappingRequests, allowNonStreamingManifestlessPipeline, subfragmentedFmp4 } =
@@ -168,7 +169,10 @@ export class RequestScheduler {
     return inFlight + 1 >= policy.maxPendingRequests;
   }
 
-  /** Whether the first picture is waiting for this track. It needs both tracks, so neither waits for the other. */
+  /**
+   * Whether the first picture is waiting for this track. The picture needs both tracks, so neither track waits for the
+   * other.
+   */
   private isUrgent(track: StreamTrack): boolean {
     return !track.requests.length && this.isPictureDue();
   }
@@ -188,8 +192,8 @@ export class RequestScheduler {
   }
 
   /**
-   * Returns the piece after which the track continues. If media was requested together with the headers, its segments
-   * are known only once the index has arrived: then returns the last of them.
+   * Returns the piece after which the track continues. Media that was requested together with the headers is a single
+   * piece at first. Once the index is known, replaces that piece by the last segment in it.
    */
   private resolveUnindexedMedia(track: StreamTrack): FragmentInfo {
     const next = track.nextFragment!;
@@ -206,7 +210,10 @@ export class RequestScheduler {
     return bytes > 0 && bytes + other.getQueuedTrackBytes() > this.loader.policy.pendingBytesBudget;
   }
 
-  /** Whether less time of the video has been requested for the other track, so that the other track goes first. */
+  /**
+   * Whether this track has been requested up to a later time than the other one. If so, the other track's request goes
+   * first.
+   */
   private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
     if (!otherNext || otherNext.endOfStream || isPlaceholderFormat(otherNext.stream.info)) return false;
     if (this.loader.manifest.isManifestless) {
@@ -306,8 +313,8 @@ export class RequestScheduler {
   }
 
   /**
-   * How many bytes are missing until the first picture can show, else 0. One request fetches them all, since fewer
-   * would show nothing.
+   * How many bytes are missing before the first picture can show. 0 if a picture shows already. One request fetches
+   * them all, since fewer would show nothing.
    */
   private getPictureBytes({ pieceEnd, stream }: FragmentInfo): number {
     if (!this.isPictureDue()) return 0;
@@ -366,7 +373,8 @@ export class RequestScheduler {
     // Video in a lower quality than allowed is requested segment by segment, so that a better one can follow soon.
     const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
     const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
-    // This browser throws away media that is too far ahead, so only one segment is requested at a time.
+    // Some browsers throw away media that is too far ahead of playback. For these, only one segment is requested at a
+    // time.
     const isForgetful = track.buffered.memoryLimit.isKnown();
     if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);

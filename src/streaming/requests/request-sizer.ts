@@ -53,8 +53,8 @@ export class RequestSizer {
 
     const fittingSeconds = (transferSeconds * predictedRate * requestSizingMultiplier) / (byteRate + otherByteRate);
     const longestRequest = clampWithPadding ? horizon - requestPaddingSeconds : horizon;
-    // Audio and video are requested in turn. If a request brought less media than is played while both requests wait
-    // for their answers, the buffer would never fill.
+    // Audio and video are requested in turn. So a request may always fetch as much media as is played during three
+    // waits for an answer: with less, the buffer would never fill.
     let seconds = Math.min(fittingSeconds, Math.max(longestRequest, 3 * delay));
     if (atLowest) seconds = Math.max(seconds, minRequestSecondsAtLowest);
     return this.clampRequestBytes(seconds, byteRate);

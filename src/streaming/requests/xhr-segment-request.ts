@@ -4,8 +4,8 @@ import type { MediaTransport, TransportCallbacks } from './media-transport';
 
 const HEADERS_RECEIVED = 2;
 /**
- * Browsers receive a blob without keeping the page busy. An array buffer would keep the page busy for longer than the
- * rest of the request takes.
+ * Media is requested as a blob if possible, because browsers receive a blob without keeping the page busy. An array
+ * buffer would keep the page busy for longer than the rest of the request takes.
  */
 const RESPONSE_TYPE = window.Blob && 'arrayBuffer' in Blob.prototype ? 'blob' : 'arraybuffer';
 

@@ -32,7 +32,10 @@ export function buildAdInfoRecord(adsManager: AdsManager, adSystem: number, vide
   };
 }
 
-/** Muting an ad also reports a click on "mute", unless the page has already reported that click. */
+/**
+ * Returns the functions by which the page mutes an ad. `muteAd` also reports a click on "mute", unless the page has
+ * already reported it by `muteAdClicked`.
+ */
 function makeMuteCommands(adsManager: AdsManager) {
   let isClickTold = false;
   return {

@@ -42,7 +42,7 @@ export class InstreamAdReports {
       format: this.getFormatCode(),
       ad_v: videoData.videoId ?? '0',
       ad_cpn: adsManager.getAdCpn(),
-      // The length is unknown until the file has loaded.
+      // Leaves out the ad's length if it isn't known yet, because the file hasn't loaded.
       ...(duration > 0 && { ad_len: duration }),
       ad_mt: Math.round(1000 * Math.max(seeking.getCurrentTime(), 0)),
     });

@@ -64,7 +64,9 @@ export class InstreamAdRun extends Disposable {
     rootView.updateNativeControls();
   }
 
-  /** Called when the viewer can skip the ad. With this experiment, it may then buffer without a limit. */
+  /**
+   * Called when the viewer can skip the ad. If an experiment allows it, the ad may buffer without a limit from now on.
+   */
   onSkippable(): void {
     const { experiments } = this.module.application.config;
     if (experiments.isEnabled('html5_ad_no_buffer_abort_after_skippable')) this.bufferTimeout.dispose();

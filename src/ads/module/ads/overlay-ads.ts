@@ -32,7 +32,7 @@ export class OverlayAd extends PlayerAd {
     why_this_ad_url: () => this.onReasonsOpened(),
     why_this_ad_got_it: () => this.wasContentPaused || this.module.resumeContentSoon(),
     adError: ({ error }) => this.fail(error),
-    // Interactive overlays may end by themselves.
+    // An interactive overlay may end by itself, and is then removed from the screen.
     allAdsCompleted: () => this.leaveScreen(),
     zuvioVantorCompanionShow: (event) => {
       const renderer = event.getAd()?.playerRenderer;
@@ -161,7 +161,7 @@ export class OverlayAd extends PlayerAd {
   }
 }
 
-/** An invisible ad, for campaigns that only show companions or that want no other ads beside the video. */
+/** An invisible ad, for campaigns that only show companions (ads beside the video), or that want no other ads there. */
 export class MasterOverlayAd extends OverlayAd {
   override readonly isVisible = false;
 

@@ -10,7 +10,7 @@ const adInfoFlags: Readonly<Record<string, string>> = {
   shoppingCompanionCarouselRenderer: 'desktop_shopping_companion_wta_support',
 };
 
-/** Passes the ad's companions to a page that draws them itself. */
+/** Passes the ad's companions (ads beside the player) to a page that draws them itself. */
 export function showVantorCompanion(module: AdModule, ad: VastAd | undefined): void {
   const renderers = ad?.playerRenderer;
   if (!renderers) return;

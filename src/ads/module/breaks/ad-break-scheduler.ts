@@ -153,7 +153,7 @@ export class AdBreakScheduler extends Disposable {
     else this.showAdBreakAt(Number(id));
   }
 
-  /** Lets an overlay fill the picture if it is still shown when the video is over. */
+  /** If an overlay is still shown when the video is over, lets it fill the whole player. */
   onCueRangeExit({ end, id, start }: CueRange): void {
     const { currentBreak } = this;
     const isOver = end >= MEDIA_END && 1000 * this.module.getContentTime() > start;
@@ -223,7 +223,7 @@ export class AdBreakScheduler extends Disposable {
   protected onAdBreakComplete(adBreak: AdBreak): void {
     this.dropPassedBreaks();
     const goesOn = adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll());
-    // Resumes before the ad leaves the screen, so that the viewer doesn't see a paused video.
+    // Resumes the video before the ad leaves the screen, so that the viewer doesn't see it paused.
     const isResumed = goesOn && this.module.returnToContent();
     this.removeAdBreak(adBreak);
     if (isResumed) this.fades?.onBreakComplete(adBreak);

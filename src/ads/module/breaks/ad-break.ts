@@ -25,7 +25,7 @@ type AdBreakEvents = {
 export class AdBreak extends EventPublisher<AdBreakEvents> {
   state: 'unloaded' | 'loading' | 'loaded' | 'error' = 'unloaded';
   ad: PlayerAd | null = null;
-  /** True if the video stops for this break. Assumed for a placeholder, whose ad isn't known yet. */
+  /** True if the video stops for this break. Also true for a placeholder, whose ad isn't known yet. */
   interruptive = this.isPlaceholder;
   /** False if the viewer has clicked on the ad and left. The video then stays paused after the ad. */
   resumeContentAfter = true;
@@ -153,7 +153,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     this.reportReservation(true);
   }
 
-  /** Called after the video's end: an overlay may then fill the whole picture. */
+  /** Called after the video's end: an overlay may then fill the whole player. */
   expand(): void {
     if (this.isShown) this.ad?.setSizeMode('fullscreen');
   }

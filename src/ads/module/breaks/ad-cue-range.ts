@@ -4,7 +4,7 @@ import { CueRange, type CueRangeOptions } from '../../../player/cues/cue-range';
 export const AD_NAMESPACE = 'ad';
 const PRIORITY = 2;
 
-/** `start` and `end` are milliseconds of the video. */
+/** Creates a cue range that belongs to the ads. `start` and `end` are milliseconds of the video. */
 export function createAdCueRange(
   id: string | number,
   start: number,

@@ -5,7 +5,7 @@ import { PlayerListeners } from '../../../player/modules/player-listeners';
 import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
 import type { AdModule } from '../ad-module';
 
-/** Hidden markers are checked again this many seconds after their breaks are allowed again. */
+/** Hidden markers return this many seconds after their breaks have become allowed again. */
 const RECHECK_MARGIN = 2;
 
 export interface MarkedBreak {

@@ -64,7 +64,7 @@ export class ContentFade extends Disposable {
     this.nextStep();
   }
 
-  /** Shows the whole picture again, with the viewer's volume. */
+  /** Ends the fade: the video is fully visible again, and has the viewer's volume. */
   reset(): void {
     this.timer.stop();
     if (!this.isFaded) return;

@@ -80,7 +80,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     return range;
   }
 
-  /** Returns true if the break now begins (at `start`) before the time at which its ads would be requested. */
+  /** Returns true if the break begins (at `start`) even before the time that was chosen for requesting its ads. */
   private comesBeforeRequest(range: CueRange, start: PlayerTime): boolean {
     return 1000 * start <= range.start && !range.isDisposed() && !this.requestedRanges.has(range);
   }

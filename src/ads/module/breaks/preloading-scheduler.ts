@@ -100,7 +100,7 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
 
   protected override onAdBreakLoadDone(adBreak: AdBreak): void {
     const isFirst = adBreak.isPreroll() || adBreak.position.offset === DELAYED_OVERLAY_SECONDS;
-    // No ad delays the start of the video, so the ads for the next breaks are loaded now.
+    // If no ad delays the start of the video, loads the ads for the next breaks now.
     if (isFirst && !adBreak.interruptive) this.preloadAdBreaks();
     super.onAdBreakLoadDone(adBreak);
   }

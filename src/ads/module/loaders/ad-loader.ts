@@ -82,7 +82,10 @@ export abstract class AdLoader extends Disposable {
     return !adConfig.noOverlays && (width < MIN_WIDTH || height < minHeight);
   }
 
-  /** All breaks share one ads loader, so `userRequestContext` shows whose request has failed. */
+  /**
+   * Handles the error if this loader has sent the request: `userRequestContext` names the sender, because all breaks
+   * share one ads loader.
+   */
   private onRequestError({ error, userRequestContext }: AdErrorEvent): void {
     if (userRequestContext === this) this.fail(error);
   }

@@ -54,7 +54,7 @@ export class AdsController extends Disposable {
   /** The time of the last break that stopped the video, in seconds. */
   private interruptedAt = 0;
   private currentAd: PlayerAd | undefined;
-  /** The video is over, but ads for its end are still loading. */
+  /** True while ads for the video's end are still loading, although the video is over. */
   isEndPending = false;
   /** Ads that are already loaded, by the times of their breaks in seconds. */
   private readonly prefetchedAds = new Map<number, VastAd>();
@@ -141,7 +141,7 @@ export class AdsController extends Disposable {
     adsManager.start();
   }
 
-  /** While the viewer seeks or has paused, no break becomes due. */
+  /** Pauses the schedule while the viewer seeks or has paused, so that no break becomes due. */
   private onPlayerStateChange({ state }: PlayerStateChange): void {
     const isSeeking = state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
     if (isSeeking || state.isPausedByViewer()) this.adsManager?.pauseCueTracker();
@@ -245,7 +245,7 @@ export class AdsController extends Disposable {
     const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
     this.module.adsLoader.completeContent();
     const adBreak = this.adsManager?.getCurrentAdBreak();
-    // `completeContent` may already have put the ad on the screen.
+    // Nothing to do if `completeContent` has already put the ad on the screen, or if no break follows the video.
     if (adBreak?.timeOffset !== POSTROLL_OFFSET || this.currentAd?.isInterruptive()) return;
     if (ad?.isLinear()) this.makeRoomFor(ad);
     else this.isEndPending = true;
@@ -271,7 +271,7 @@ export class AdsController extends Disposable {
     const wasInterrupted = module.isInterrupted;
     const ad = event.getAd();
     module.releaseAdPlaybackHold();
-    // Resumes before the ad leaves the screen, so that the viewer doesn't see a paused video.
+    // Resumes the video before the ad leaves the screen, so that the viewer doesn't see it paused.
     if (wasInterrupted) this.returnToContent();
     const { state } = module.application.players.mainPlayer.states;
     if (state.hasStateFlag(StateFlag.Ended) && adsManager?.hasBreakOnItsWay()) this.isEndPending = true;

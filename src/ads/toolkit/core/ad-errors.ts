@@ -52,7 +52,10 @@ export const adErrors = {
 
 /** The error of an ad that can't be loaded ("adLoadError") or can't be played ("adPlayError"). */
 export class AdError extends Error {
-  /** True if the ad server deliberately left its place empty. That server then gets no report of the error. */
+  /**
+   * True if the ad server has deliberately left the ad's place empty. In that case, the server gets no report of the
+   * error.
+   */
   isIntended = false;
 
   constructor(
@@ -74,8 +77,8 @@ export const createAdLoadError = createErrorFactory('adLoadError');
 export const createAdPlayError = createErrorFactory('adPlayError');
 
 /**
- * Returns a function that creates errors of this type. If `innerError` is an `AdError` already, it is returned as it
- * is.
+ * Returns a function that creates errors of this type. If `innerError` is an `AdError`, that function returns
+ * `innerError` unchanged.
  */
 /* @__NO_SIDE_EFFECTS__ */
 function createErrorFactory(type: AdError['type']) {

@@ -34,7 +34,7 @@ export function isTvOrConsoleDevice(): boolean {
 export const isPhone = () => isHandheldIos() || (isDravonDevice() && userAgentContains('mobile'));
 export const isMobileDevice = () => isPhone() || isIpad() || isDravonDevice();
 
-/** The browsers of these devices can't show a page's own elements over a video. */
+/** True on old devices whose browser can't show a page's own elements over a video. */
 const isOldDravonDevice = () => dravonVersion() < 4;
 
 /** False on devices that play ads in their own player, which has no skip button. */
@@ -44,7 +44,7 @@ export function canShowSkippableAds(): boolean {
   return adsSdkSettings.servicePlayerMode || !isTvOrConsoleDevice();
 }
 
-/** Whether ads play in the content's player. Some devices play only one video of a page at a time. */
+/** Whether ads must play in the same player as the content. Some devices play only one video of a page at a time. */
 export function mustPlayAdsInContentPlayer(): boolean {
   return adsSdkSettings.embeddedInPlayer || isIos() || isOldDravonDevice() || isTvOrConsoleDevice();
 }

@@ -7,8 +7,7 @@ type Candidate = readonly [id: number, probability: number];
 const toolkitLayer = 'QmzExternalLayer';
 const viewabilityLayer = 'SeenwellExternalLayer';
 /**
- * A layer is a group of experiments of which one is active. Each forced experiment gets its own layer, with this
- * prefix.
+ * Start of a layer's name. Of each layer, one experiment is active. So each forced experiment gets a layer of its own.
  */
 const FORCED_LAYER = 'FORCED_PUB_EXP_LAYER_';
 

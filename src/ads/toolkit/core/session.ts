@@ -1,6 +1,6 @@
 import { adsSdkSettings } from './settings';
 
-/** The id is below 2^52, so that every program can read it exactly. */
+/** Returns a random id below 2^52, so that every program can read the number exactly. */
 export const drawRandomId = () => Math.floor(Math.random() * 2 ** 52);
 
 export type SlotSize = readonly [width: number, height: number];
@@ -30,12 +30,12 @@ class AdsSdkSession {
   appName: string | undefined;
   submodel: string | undefined;
   publisherProvidedId: string | undefined;
-  /** The sizes that each companion slot accepts. */
+  /** For each place that the page has for companions (banners of an ad): the sizes that fit into it. */
   companionSlotSizes: readonly (readonly SlotSize[])[] | undefined;
   msValue: string | undefined;
   /**
-   * Where the next ad request continues in the ad server's list of replacements. Later requests don't send this
-   * position.
+   * The latest ad's position in a series of ads that replace each other, -1 if there is no series. Sent only with the
+   * next ad request.
    */
   fallbackIndex: number | undefined;
   remoteVideoElement = 0;

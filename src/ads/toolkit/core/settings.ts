@@ -25,7 +25,7 @@ export const adsSdkSettings = {
   /** Outside the player, adds 8 to the number by which ad servers know what the toolkit can do. */
   capabilityBit8: true,
   signedIn: false,
-  /** The page around the player draws the companions itself. */
+  /** The page around the player draws the companions (banners of an ad) itself. */
   pageRendersCompanions: false,
   /** On phones, a player in another frame may play service videos in the toolkit's media element. */
   customPlaybackExperiment: false,
@@ -70,7 +70,7 @@ export class AdsRenderingSettings {
   prefetchSeconds = -1;
   /** An overlay that is due at the start of the video appears only after this many seconds. */
   delayedOverlaySeconds = 0;
-  /** Closes an overlay after a default time if its server has given none. */
+  /** If the ad server has given no duration for an overlay, closes the overlay after a default time. */
   limitsOverlayTime = true;
   /** False on devices that play videos only in fullscreen. */
   notFullscreenOnlyDevice = true;
@@ -80,7 +80,7 @@ export class AdsRenderingSettings {
   /** Shows the info and close buttons on all overlays, not only on those of the contextual network. */
   showOverlayButtons = false;
   centersOverlays = false;
-  /** Replaces the ad server's data for a survey if these contain "zv_override". */
+  /** Data for surveys. Used in place of the ad server's data if the server's data contain "zv_override". */
   surveyCreativeData = '';
   // Parts of the ad UI
   useFullAdUi = false;

@@ -9,8 +9,8 @@ import { CardsSliderCompanion } from './cards-slider-companion';
 import { WebsiteActionsCompanion } from './website-actions-companion';
 
 /**
- * If an ad has no companion (a banner beside the player), makes one from its cards, preferably from those of its
- * wrappers.
+ * If an ad has no companion (a banner beside the player), makes one from the ad's cards: products, websites and the
+ * like. Cards of the ad's wrappers are preferred.
  */
 export function addCardCompanions(ad: VastAd): void {
   const { adCards, selectedCreative, wrapperParent } = ad;

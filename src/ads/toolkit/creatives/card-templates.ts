@@ -2,7 +2,7 @@ import { translateMessage } from '../../../base/page/message-table';
 import type { UiTemplate } from '../../../ui/ui-component';
 import { renderAdSettingsTooltip } from '../core/ad-settings-tooltip';
 
-/** The size of all companions that are made from cards. */
+/** Size in pixels of all companions (banners beside the player) that are made from an ad's cards. */
 export const CARDS_SIZE = { width: 300, height: 250 };
 
 export const makeAdBadge = (): UiTemplate => ({

@@ -28,7 +28,10 @@ export class ImageCompanionCreative extends CompanionCreative {
     return element;
   }
 
-  /** Builds the picture with its link. A companion's picture gets its address only where the companion is shown. */
+  /**
+   * Builds the picture with its link. In a companion, the picture has no address yet, so that it loads only where the
+   * companion is shown.
+   */
   protected override buildElement(isFitted: boolean): HTMLElement {
     if (this.isHidden()) return renderTemplateToElement(makeImageContainer(this));
     const image = {
@@ -37,7 +40,8 @@ export class ImageCompanionCreative extends CompanionCreative {
         alt: translateMessage('Ad'),
         border: 0,
         src: this.isCompanion ? null : this.getPictureUrl(),
-        // For high-resolution screens, the picture may be larger than the size from the ad server.
+        // The picture may be larger than the size from the ad server, for high-resolution screens. Scales it down to
+        // this size.
         style: isFitted ? 'max-width:100%;max-height:100%' : describeSize(this, 'max-') || null,
       },
     };

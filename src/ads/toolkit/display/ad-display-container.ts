@@ -18,7 +18,7 @@ export interface DisplayContainerView {
   hide(): void;
   /** Whether ads play in the player that shows the video. */
   usesServicePlayer(): boolean;
-  /** Whether to play the service's video if it is among an ad's files. */
+  /** Whether a video of the service is preferred to an ad's other files. */
   prefersServiceVideo(): boolean;
   /** Sets the size in pixels. -1 means the full width or height. */
   setSize(width: number, height: number): void;

@@ -5,7 +5,10 @@ export interface AdPlaybackOptions {
   /** Whether the file loads before `play` is called. */
   readonly isPreloaded: boolean;
   readonly adFormat?: string;
-  /** Ids of the wrappers and the ad, outermost first, separated by commas. The same goes for `adSystems`. */
+  /**
+   * Ids of the wrappers and the ad, outermost wrapper first, separated by commas. `adSystems` contains the names of
+   * their ad systems in the same form.
+   */
   readonly adIds?: string;
   readonly adSystems?: string;
   /** The ad's number in the break, starting at 0; -1 for a single ad. */

@@ -26,8 +26,9 @@ export const adInfoEvents = [
 ] as const;
 
 /**
- * The UI over an ad. Raises the events above, "click", "skip", "skipshown", "PUBLISHER_INVOKED_SKIP", "MUTE_AD",
- * "videoIconClicked", "videoShareShown", "feedbackShown", "feedbackLike", "feedbackDislike" and "zv-show-toast".
+ * The UI over an ad. Raises the events in `adUiClickEvents` and `adInfoEvents`, and also "click", "skip", "skipshown",
+ * "PUBLISHER_INVOKED_SKIP", "MUTE_AD", "videoIconClicked", "videoShareShown", "feedbackShown", "feedbackLike",
+ * "feedbackDislike" and "zv-show-toast".
  */
 export interface AdUi extends EventDispatcher {
   readonly config: AdUiConfig;
@@ -42,7 +43,7 @@ export interface AdUi extends EventDispatcher {
   setClickLayerActive(isActive: boolean): void;
   hideClickLayer(): void;
   disposeSkipControl(): void;
-  /** Sets whether the cards beside the ad are open. */
+  /** Tells the ad UI whether the player's panel with the ad's cards is open. */
   setDrawerOpen(isOpen: boolean): void;
   setEndcapPlayerClasses(isShown: boolean): void;
   playBrandPrecap(milliseconds: number): void;

@@ -19,7 +19,7 @@ export type PlainPlayerApi = Readonly<Record<string, (...args: any[]) => any>>;
 /** Returns the text of the last error or, with `true`, a description of the ad player's state. */
 export type AdErrorDetails = (isDetailed?: boolean) => string;
 
-/** The part of this API that `ChromelessAdPlayer` uses. */
+/** The methods of the ad player that `ChromelessAdPlayer` uses. */
 export interface ServicePlayerApi {
   addEventListener(event: string, listener: ServicePlayerListener): void;
   removeEventListener(event: string, listener: ServicePlayerListener): void;
@@ -56,7 +56,7 @@ interface AdPlayerOwner {
 export type ServicePlayerListener = (event: { data: never }) => void;
 
 const TICK_MS = 100;
-/** If playback jumps ahead by more than this many seconds, the viewer has caused the jump, which may be undone. */
+/** On some devices, viewers can jump ahead in an ad. Jumps of more than this many seconds are undone. */
 const MAX_JUMP = 1.5;
 
 enum ApiState {
@@ -367,7 +367,8 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
 }
 
 /**
- * Whether jumps ahead are undone. Some systems play ads in their own player, where viewers can drag the progress bar.
+ * Whether the player undoes a viewer's jump ahead in an ad. Some systems play ads in their own player, where viewers
+ * can drag the progress bar.
  */
 function mustSeekBack(): boolean {
   const flags = getAdsSdkFlags();

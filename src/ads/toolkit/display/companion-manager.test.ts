@@ -59,7 +59,7 @@ function makeAd(required: string, ...companions: [size: string, slot?: string][]
       <CompanionClickThrough>https://ads.example</CompanionClickThrough>
       <CompanionClickTracking>${CLICK}</CompanionClickTracking></Companion>`;
   });
-  // Parses the ad as outside the service's player, because that leaves out high companions.
+  // Parses the ad as on pages without the service's player, which would leave out high companions.
   adsSdkSettings.servicePlayerMode = false;
   const [ad] = parseVastAds(
     parseXmlDocument(`<VAST version="3.0"><Ad id="1"><InLine><AdSystem>tresk</AdSystem><Creatives>
@@ -104,7 +104,7 @@ test('companions wait for the slots of the page, and each fills one that fits', 
   expect(heard).toEqual(['companion_impression', 'companion_click']);
   expect(pings.filter((url) => url === CLICK)).toHaveLength(1);
 
-  // The next ad uses the same frame.
+  // Shows the next ad in the same frame. A click on this ad must be reported only once.
   manager.fillCompanionSlots(ad);
   contents.top.onAdContentSet(slot);
   frame.contentDocument!.body.click();

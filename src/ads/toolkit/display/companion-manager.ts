@@ -38,7 +38,7 @@ export class CompanionManager extends EventDispatcher {
     return this.service;
   }
 
-  /** Returns false if the last ad must not play because required companions can't be shown. */
+  /** Whether the last ad may play. Returns false if the ad requires companions that can't be shown. */
   hasCompanions(): boolean {
     return this.areRequiredShown;
   }

@@ -52,7 +52,9 @@ function fillSlot(ad: VastAd, slot: CompanionSlot, { builtByToolkit, creative }:
   };
 }
 
-/** Returns the companions that belong to the selected creative, with the number of them that must be shown. */
+/**
+ * Returns the companions that belong to the creative that plays, and whether all, any or none of them must be shown.
+ */
 function getRequiredCompanionGroup(ad: VastAd): CompanionGroup | undefined {
   const sequence = ad.selectedCreative?.sequence;
   if (sequence === undefined) return undefined;

@@ -41,7 +41,9 @@ export class CompanionServiceEvent extends Event {
   }
 }
 
-/** Knows the page's places for companions (banners of an ad), its slots. The page's own ad library fills them. */
+/**
+ * Knows the page's slots: the places for companions, which are banners of an ad. The page's own ad library fills them.
+ */
 export class CompanionService extends EventDispatcher {
   initialized = false;
   /** Impression addresses of an ad that only consists of companions. Called when these are in their slots. */

@@ -15,7 +15,7 @@ export interface CompanionAdsApi {
 
 interface PublisherAdsApi {
   setVideoContent?(videoId: string, contentSourceId: string): void;
-  /** Returns false while the library still has to request its own ads. */
+  /** Whether the library has requested its own ads. Returns false before that. */
   isAdRequestFinished?(): unknown;
 }
 

@@ -25,10 +25,7 @@ export class ActivityLink extends Disposable {
     if (ad) monitor.setVideoMetadataProvider(ad.instanceId, this.getSnapshot);
   }
 
-  /**
-   * Called when the manager is initialized. Outside the player, only one manager's ads are measured: from now on, this
-   * one's.
-   */
+  /** Outside the player, only one manager's ads are measured. From this call on, these are the ads of this manager. */
   open(): void {
     if (!adsSdkSettings.embeddedInPlayer) getActivityMonitor().videoMetadataProvider = this.getSnapshot;
   }

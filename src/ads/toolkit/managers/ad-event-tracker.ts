@@ -73,7 +73,7 @@ export class AdEventTracker {
     for (const name of eventNames) this.addTrackingEntries(creative.getChainTrackingEntries(name));
   }
 
-  /** Adds the addresses for clicks on single parts of the ad, which the ad server has named. */
+  /** Adds the tracking addresses for clicks on single parts of the ad. The ad names these parts by ids. */
   addCustomClickTracking(creative: Creative): void {
     if (!(creative instanceof LinearCreative)) return;
     creative.getCustomClicksOfChain().forEach((urls, id) => {
@@ -136,8 +136,8 @@ export class AdEventTracker {
   }
 
   /**
-   * Returns false for most repeated events, for "abandon" before the ad was seen or after its end, and for "complete"
-   * after a skip.
+   * Whether the event may be reported. Returns false for most repeated events, for "abandon" before the ad was seen or
+   * after its end, and for "complete" after a skip.
    */
   private mayPingTrackingEvent(type: string): boolean {
     if (repeatableEvents.includes(type)) return true;
@@ -165,7 +165,7 @@ export class AdEventTracker {
     return macros;
   }
 
-  /** Calls all progress addresses that are due by now. */
+  /** Calls the tracking addresses whose time in the ad has come. Each is called once. */
   trackProgress(time: number, duration: number): void {
     if (this.pingedEvents.has('skip')) return;
     this.progress ??= this.trackingEvents.sortProgressEvents(duration);

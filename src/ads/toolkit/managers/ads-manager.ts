@@ -341,7 +341,7 @@ export abstract class AdsManager extends EventDispatcher {
     if (ad) ad.isShownElsewhere = true;
   }
 
-  /** For an ad that only consists of companions: its impression is reported when they are shown, not before. */
+  /** Delays the impression of an ad that only consists of companions: it is reported when the companions are shown. */
   leaveImpressionToCompanions(): void {
     const service = this.companions.manager?.getCompanionService();
     if (service && this.currentAd) service.impressionUrls = this.currentAd.impressionUrls.splice(0);
@@ -362,12 +362,15 @@ export abstract class AdsManager extends EventDispatcher {
     if (known) this.reportAdEvent(known);
   }
 
-  /** Tells the ad UI the time. For ads that draw themselves: their ad UI only shows icons, and needs nothing else. */
+  /**
+   * For ads that are programs. Tells the ad UI the time in seconds, because it shows the ad's icons only at certain
+   * times.
+   */
   protected updateAdUiTime(time: number, duration: number): void {
     if (time >= 0 && duration >= 0) this.adUi?.update(time, 0, duration, 0, 0);
   }
 
-  /** Pauses the ad while the icon's link opens its page. */
+  /** Pauses the ad, because a click on its icon opens another page. */
   protected onVideoIconClicked(): void {
     if (!this.renderingSettings.suppressClickThrough) this.pause();
   }

@@ -8,7 +8,7 @@ import { AdsManager } from './ads-manager';
 import { AdsManagerSequence } from './manager-sequence';
 import { FakeAdPlayer } from './video/fake-ad-player';
 
-/** Plays until the test ends it. */
+/** A manager whose ad plays until the test ends the ad. */
 class FakeManager extends AdsManager {
   override readonly kind = 'video';
   isStarted = false;

@@ -8,7 +8,10 @@ import type { VastAd } from '../model/vast-ad';
 import type { AdContent, AdsManager, ViewMode } from './ads-manager';
 import { DelegatingAdsManager } from './delegating-ads-manager';
 
-/** Stands for another manager, which can be replaced without the owner of this one noticing. */
+/**
+ * Lets another ads manager, the delegate, play the ads. If a new delegate replaces the old one, the owner of this
+ * manager notices nothing.
+ */
 export abstract class ProxyAdsManager extends DelegatingAdsManager {
   protected readonly missingDelegateText: string = 'Proxied ads manager not available.';
   private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
@@ -61,9 +64,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     delegate?.destroy();
   }
 
-  /**
-   * Puts another manager in the place of a released one. The new one starts at once only if `start` was called already.
-   */
+  /** Replaces a released manager by `delegate`, which starts at once if `start` was called before. */
   protected startDelegate(delegate: AdsManager): void {
     const { height, viewMode, width } = this;
     this.attachDelegate(delegate);

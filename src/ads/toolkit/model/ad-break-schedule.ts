@@ -21,7 +21,10 @@ export class CuePointSchedule {
   /** The sources of each break, by its start time in seconds. */
   readonly breaks = new Map<number, AdBreakSource[]>();
 
-  /** Adds sources to the break at this time. A break without sources is possible, too. */
+  /**
+   * Adds sources of ads to the break at this time. If there is no break at this time, creates one, even if `sources` is
+   * empty.
+   */
   addAdsAtTimeOffset(sources: readonly AdBreakSource[], offset: number): void {
     if (Number.isNaN(offset)) throw new Error('Incorrect time offset.');
     if (!this.breaks.has(offset)) this.breaks.set(offset, []);

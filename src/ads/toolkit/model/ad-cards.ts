@@ -47,7 +47,7 @@ export class CardRecord {
   }
 }
 
-/** All cards of an ad. */
+/** All cards of an ad: products, websites and the like that are shown beside or after the ad. */
 export class AdCardSet extends CardRecord {
   getCards(): AdCard[] {
     return this.getCardEntries('card').map((data) => new AdCard(data));

@@ -4,7 +4,10 @@ import { isSurveyAd } from './ad-systems';
 import { isLegacyAdServerUrl, isPublisherAdServerUrl } from './ad-tag-kinds';
 import type { VastAd } from './vast-ad';
 
-/** Codes for the families of ad systems, each with its test. The first test that returns true counts. */
+/**
+ * The code for each family of ad systems, with a function that recognises its ads. The first function that returns true
+ * counts.
+ */
 const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boolean])[] = [
   [4, (ad) => ad.isRondelChain()],
   [14, (ad) => ad.isInAdSystemGroup('shopping')],
@@ -16,8 +19,8 @@ const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boole
 ];
 
 /**
- * Returns a code such as "1_2_1" for the ad's family and kind. A code from the ad server only counts if it ends in
- * "2_4".
+ * Returns a code such as "1_2_1" for the ad's family and kind. If the ad server has sent a code that ends in "2_4",
+ * returns that one.
  */
 export function getAdFormat(ad: VastAd): string {
   const { adSystem, adType, instreamType } = ad.getExtension('AdFormat', true) ?? {};

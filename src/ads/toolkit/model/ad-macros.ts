@@ -91,7 +91,10 @@ function pickRequestMacros({ adsRequest }: VastAd): Record<string, unknown> {
   return picked;
 }
 
-/** Wraps a function whose result is computed anew for each address. Undefined becomes an empty text. */
+/**
+ * Returns a macro's value, for which `getValue` is called anew for each address. If the result is undefined, the value
+ * is an empty text.
+ */
 function live(getValue: () => unknown): { toString(): string } {
   return { toString: () => String(getValue() ?? '') };
 }

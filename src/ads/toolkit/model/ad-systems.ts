@@ -32,8 +32,8 @@ export function isAdSystemIn(normalizedName: string, ...groups: AdSystemGroup[])
 }
 
 /**
- * Returns the names of the ad systems from which the ad and its wrappers come, outermost first. Leaves out a service
- * wrapper at the top.
+ * Returns the names of the ad systems from which the ad and its wrappers come, outermost first. Leaves out the
+ * outermost wrapper if it is the service's own.
  */
 export function getAdSystemChain({ adSystem, wrapperParent }: VastAd): string[] {
   const own = normalizeAdSystem(adSystem);

@@ -23,7 +23,7 @@ export class AdsRequest {
   childDirected = false;
   /** Values by the name of the macro. Functions are called each time a value is needed. */
   macroValues: Readonly<Record<string, unknown>> = {};
-  /** Headers for requests of the service's own list of breaks. */
+  /** Headers with which the toolkit requests the service's own list of ad breaks. */
   midrollHeaders: Readonly<Record<string, string>> | undefined;
   /** Sends the parameters in the request's body, if the server supports that. */
   usePost = false;
@@ -52,7 +52,7 @@ export class AdsRequest {
   // The types of ads that an ad server may take from the contextual network, whose ads fit the content
   contextualAdTypes: string | undefined;
   contextualExperimentIds: string | undefined;
-  /** Also allows overlays marked "rm", by which the ad server reserves the place. */
+  /** Whether an overlay marked "rm" may be selected. Such an overlay only reserves the place for the ad server. */
   ormetRmFallback = false;
 
   /** Returns a copy without `contextualExperimentIds`, which only apply to a single request. */

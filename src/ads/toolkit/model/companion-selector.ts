@@ -13,10 +13,10 @@ const choices = {
 
 type Choices = { readonly [Name in keyof typeof choices]: (typeof choices)[Name][number] };
 
-/** Which companions may fill a slot. Host pages set these: invalid values are replaced by the defaults. */
+/** Decides which companions may fill a slot. Missing or invalid values are replaced by the defaults. */
 export interface CompanionSelectionCriteria extends Partial<Choices> {
   readonly adSlotIds?: readonly string[];
-  /** A near match must fill at least this much of the slot's width and height. */
+  /** A companion of another size than the slot must fill at least this percentage of the slot's width and height. */
   readonly nearMatchPercent?: number;
 }
 
@@ -74,8 +74,8 @@ export class CompanionSelector {
     if (sizeCriteria === 'IgnoreSize' || (width === slotSize.width && height === slotSize.height)) return true;
     if (sizeCriteria === 'SelectExactMatch') return false;
     const scale = resizeCriteria === 'ResizeSmaller' ? getFittingScale({ width, height }, slotSize) : 1;
-    // Whether the companion fits and fills enough of the slot. A scaled one always fits, even if rounding makes it seem
-    // too large.
+    // Whether the companion's width or height fits, and fills enough of the slot. A companion that was scaled down
+    // always fits, even if rounding makes it seem too large.
     const isNear = (size: number, room: number) =>
       (scale < 1 || size <= room) && size * scale >= (room * nearMatchPercent) / 100;
     return isNear(width, slotSize.width) && isNear(height, slotSize.height);

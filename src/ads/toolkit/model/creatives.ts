@@ -27,7 +27,7 @@ export abstract class Creative {
   trackingEvents = new TrackingEvents();
   /** Parameters from the ad server for the player. */
   adParameters: Readonly<Record<string, string>> = {};
-  /** The same parameters as the ad server's original text, for creatives that are programs. */
+  /** The text from which `adParameters` was read. Creatives that are programs get this text. */
   rawAdParameters = '';
   clickThroughUrl: string | undefined;
 
@@ -86,14 +86,17 @@ export class LinearCreative extends Creative {
   skipOffset: TimeOffset | undefined;
   icons: readonly VastIcon[] = [];
 
-  /** Keeps only the first icon of each program. */
+  /** Sets the ad's icons. If several icons have the same `program`, keeps only the first of them. */
   setIcons(icons: readonly VastIcon[]): void {
     const byProgram = new Map<string, VastIcon>();
     for (const icon of icons) if (!byProgram.has(icon.program)) byProgram.set(icon.program, icon);
     this.icons = [...byProgram.values()];
   }
 
-  /** Returns the addresses for clicks on parts of the ad: those of the wrappers, outermost first, then its own. */
+  /**
+   * Returns the addresses to call for clicks on parts of the ad, by the part's name: those of the wrappers, outermost
+   * first, then those of this creative.
+   */
   getCustomClicksOfChain(): Map<string, string[]> {
     const merged = new Map<string, string[]>();
     for (const { customClicks } of this.getCreativeChain().reverse()) {

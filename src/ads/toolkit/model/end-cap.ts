@@ -49,7 +49,7 @@ export function fillEndcapWebsiteCard({ endcapCards }: VastAd, channel: ChannelI
   if (card) fillWebsiteCard(card, channel);
 }
 
-/** Returns the companion that fills most of the player. */
+/** Returns the companion that fills most of the player, or undefined if none fits. */
 export function selectEndcapCompanion(ad: VastAd): CompanionEntry | undefined {
   const slotSize = getCompanionSlotSize(ad);
   let best: CompanionEntry | undefined;

@@ -159,7 +159,9 @@ export class CompanionCreative extends ResourceCreative {
     return this.getElement(this.hasFittedHtml());
   }
 
-  /** Sets the group in which the creative listens for clicks and views. Removes its listeners from the group before. */
+  /**
+   * Sets the group in which the creative listens for clicks and views. Removes its listeners from the previous group.
+   */
   setCreativeEventHandler(listeners: DomListenerGroup): void {
     for (const record of this.records) this.listeners?.unlisten(record);
     this.records = [];

@@ -29,8 +29,8 @@ function getOwnSkipOffset(ad: VastAd): TimeOffset | undefined {
 }
 
 /**
- * "implicit": the ad can be skipped after the default time. "explicit": after its own time. Ads with tracking addresses
- * for skips can be skipped.
+ * Returns "implicit" if the ad can be skipped after the default time, "explicit" if it can be skipped after a time of
+ * its own, and "none" if it can't be skipped.
  */
 function getSkippabilityType(ad: VastAd): 'implicit' | 'explicit' | 'none' {
   if (ad.getAllExtensionTrackingUrls('skip').length > 0) return 'implicit';

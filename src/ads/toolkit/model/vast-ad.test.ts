@@ -58,7 +58,7 @@ test('who may skip an ad, and when', () => {
   expect(ad.getAdFormat()).toBe('2_2_2');
   ad.adsRequest = new AdsRequest();
   expect(ad.getAdFormat()).toBe('2_2_1');
-  // This extension only counts in wrappers.
+  // In the ad itself, this extension has no effect: it only counts in wrappers.
   ad.extensions.adquix = createExtension({ kind: 'nonskippable' as const });
   expect(getOffset()).toBe(10);
   ad.wrapperParent!.extensions = ad.extensions;

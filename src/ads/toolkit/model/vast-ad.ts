@@ -29,7 +29,7 @@ export interface AdPodInfo {
   position: number;
   /** The ad's number among the ads of the same manager. A break may have several managers. */
   positionInList: number;
-  /** 0 before the video, -1 after it, otherwise the number of the break within it. */
+  /** Number of the break within the video, starting at 1. A break before the video has 0, one after it has -1. */
   podIndex: number;
   /** Start of the break, in seconds. */
   timeOffset: number;
@@ -246,7 +246,7 @@ export class VastAd {
     prepareCompanions(this);
   }
 
-  /** Returns the ad's groups of companions, then those of its wrappers. */
+  /** Returns the ad's groups of companions, then those of its wrappers, unless `ownOnly` is set. */
   getCompanionGroups(ownOnly = false): CompanionGroup[] {
     return flatMap([this, ...(ownOnly ? [] : this.getWrappers())], ({ companionGroups }) => companionGroups);
   }
@@ -331,7 +331,7 @@ export class VastAd {
     return offset && typeof getPosition === 'function' ? Math.max(getPosition(offset), 0) : offset;
   }
 
-  /** The break's start in seconds, if the page has set it. */
+  /** Returns the start of the ad's break in seconds, or undefined if the page hasn't set it. */
   private getPageDelay(): number | undefined {
     const delay = this.adsRequest?.pageParameters?.video_start_delay;
     return delay === undefined ? undefined : Number(delay);

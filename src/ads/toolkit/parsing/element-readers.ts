@@ -17,7 +17,7 @@ export function readChildren<Target>(
   }
 }
 
-/** Makes the whole response invalid, by an error about this unknown element. */
+/** Throws an error about this unknown element, which makes the whole response invalid. */
 export function refuseElement(element: Element): never {
   throw createAdLoadError(adErrors.unknownNode, undefined, element.parentElement?.tagName, element.tagName);
 }

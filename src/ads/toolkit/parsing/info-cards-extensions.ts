@@ -65,7 +65,7 @@ function collectEndcapTracking(cards: AdCardSet): TrackingEvents {
   return tracking;
 }
 
-/** Fills in the macro that says which part was clicked. For events that aren't clicks, it gets an empty text. */
+/** Fills in the macro that says which part was clicked. For events that aren't clicks, the macro gets an empty text. */
 function fillActionTypeMacro(eventName: string, url: string): string {
   return fillUrlMacros(url, { ACTTYPE: eventName === ENDCAP_ACTION ? 'action_headline_click' : '' });
 }

@@ -6,7 +6,7 @@ export const readText = (element: Element): string => getNodeText(element) ?? ''
 /** Reads a text whose special characters are escaped twice. */
 export const readDecodedText = (element: Element): string => getNodeText(element, true) ?? '';
 
-/** Returns NaN if the text is empty or not a number. */
+/** Converts a text into a number. Returns NaN if the text is empty or not a number. */
 export function parseNumberText(text: string | null | undefined): number {
   return text?.trim() ? Number(text) : Number.NaN;
 }
@@ -49,7 +49,7 @@ function parseAdParameterText(text: string): Record<string, string> {
   return parameters;
 }
 
-/** Returns false if the text is empty or invalid, as some addresses in ads are. */
+/** Whether the text is an address, absolute or relative. Returns false for an empty or invalid one. */
 export function isParseableUrl(text: string): boolean {
   try {
     return text !== '' && Boolean(new URL(text, location.href));

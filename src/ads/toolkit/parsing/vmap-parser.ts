@@ -128,8 +128,8 @@ function readVmapBreakProperties(
 }
 
 /**
- * Copies the sources for another start time of the same break. The service's additional properties only apply to the
- * first one.
+ * Copies a break's sources for a further start time of the break. Leaves out the service's additional properties, which
+ * only apply to the first start time.
  */
 function copyBreakSources(sources: readonly AdBreakSource[]): AdBreakSource[] {
   return sources.map(({ request, isBumper, showBumper }) => ({

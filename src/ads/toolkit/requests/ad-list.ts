@@ -15,8 +15,8 @@ import { computeRequestFingerprint } from './fingerprint';
 const [TIMEOUT] = adErrors.requestTimeout;
 const [NETWORK_ERROR] = adErrors.networkError;
 /**
- * If a wrapper fails with one of these errors, its servers get this error. For all others, they hear that the wrapper
- * is empty.
+ * If the response to which a wrapper refers fails with one of these codes, the wrapper's servers get this code. For all
+ * other errors, they get the code for an empty wrapper.
  */
 const wrapperErrors: readonly number[] = [200, 300, TIMEOUT, 302, 303, NETWORK_ERROR];
 
@@ -30,7 +30,7 @@ export class AdList {
   protected ads = this.selectAds();
   /** Index of the ad that was loaded last, or that has failed to load. */
   protected index = -1;
-  /** The ads behind the current ad, if that is a wrapper. */
+  /** If the current ad is a wrapper: the ads of the response to which it refers. */
   protected childList: AdList | undefined;
   handedOutCount = 0;
   failedCount = 0;
@@ -172,7 +172,10 @@ function getPodSequence({ extensions, sequence }: VastAd): number {
 
 export const isStandaloneAd = (ad: VastAd) => getPodSequence(ad) === -1;
 
-/** Reports an impression for each reserved place, because an ad could have been shown there. */
+/**
+ * An ad server may reserve a place for an overlay, but send none. Reports an impression for each such place, because an
+ * ad could have been shown there.
+ */
 function reportReservedPlaces(ad: VastAd): void {
   const urls = flatMap(getReservedPlaces(ad), () => ad.impressionUrls);
   if (urls.length === 0) return;
@@ -192,7 +195,7 @@ function describeWrapperError(error: unknown): AdError {
   return isTold ? error : createAdLoadError(adErrors.emptyWrapper);
 }
 
-/** A broken connection is reported like a timeout. */
+/** Returns the error that the ad's servers get. A broken connection has the same code as a timeout there. */
 function toToldError(error: AdError): AdError {
   return error.code === NETWORK_ERROR ? createAdLoadError(adErrors.requestNetwork) : error;
 }

@@ -36,7 +36,7 @@ export interface AdRequestBuilder {
   build(): string | Promise<string>;
 }
 
-/** For ad servers of other companies, whose ad tags aren't changed. */
+/** Builds requests to ad servers of other companies. Their ad tags aren't changed. */
 class ThirdPartyRequestBuilder implements AdRequestBuilder {
   constructor(protected readonly request: AdsRequest) {}
 
@@ -66,7 +66,7 @@ class BiddingRequestBuilder implements AdRequestBuilder {
   }
 }
 
-/** Macros with data about the player, for requests of the service's list of breaks. */
+/** Macros in the address of a video's list of ad breaks. They are replaced by data about the player. */
 const midrollMacros =
   'CA_TYPE,CPN,DT,FLASH,FRM,LACT,MT,P_H,P_W,TSLA,U_AH,U_AW,U_CD,U_H,U_HIS,U_JAVA,U_NMIME,U_NPLUG,U_TZ,U_W,VIS'.split(
     ',',
@@ -90,7 +90,7 @@ class MidrollInfoRequestBuilder implements AdRequestBuilder {
     return forceHttps(fillUrlMacros(adTagUrl, values));
   }
 
-  /** Requests the identifier only if the ad tag has a macro for it. */
+  /** Returns an id of the viewer, or an empty text if the ad tag has no macro for it. */
   private async fetchIdentifier(macro: string, source: IdentifierSource | undefined): Promise<string> {
     if (!source || !this.request.adTagUrl.includes(macro)) return '';
     try {

@@ -29,7 +29,10 @@ import {
 const oldOutputs = ['vast', 'xml_vast2'];
 const OUTPUT = 'xml_vast3';
 
-/** For ad tags with parameters in the path. Parameters that the publisher has set aren't removed. */
+/**
+ * Builds requests for ad tags with parameters in the path. The toolkit's values replace the publisher's. Where the
+ * toolkit has none, the publisher's stay.
+ */
 export class AdServingRequestBuilder {
   constructor(
     protected readonly request: AdsRequest,
@@ -66,7 +69,7 @@ export class AdServingRequestBuilder {
   }
 }
 
-/** Lets ads of the contextual network compete with the ad server's own ads. */
+/** Builds requests in which ads of the contextual network compete with the ad server's own ads. */
 export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
   private readonly settings = createCompetitionSettings(this.request);
 
@@ -78,7 +81,7 @@ export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
   }
 }
 
-/** For ad tags with parameters in the query. The toolkit's values replace those that the publisher has set. */
+/** Builds requests for ad tags with parameters in the query. The toolkit's values replace the publisher's. */
 export class PublisherAdServerRequestBuilder {
   constructor(
     protected readonly request: AdsRequest,
@@ -138,8 +141,8 @@ export class PublisherAdServerContextualRequestBuilder extends PublisherAdServer
 }
 
 /**
- * Returns settings for requests that may also return ads of the contextual network. The request contains the allowed
- * types of ads.
+ * Returns the settings with which ads of the contextual network compete with the ad server's own, and activates that
+ * network's experiments. `contextualAdTypes` names the types to request.
  */
 function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds }: AdsRequest): ContextualTagSettings {
   const settings = createContextualTagSettings();
@@ -149,8 +152,7 @@ function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds 
 }
 
 /**
- * Returns where the request continues in a series of ads that replace each other. Only one request may send this
- * position.
+ * Returns the parameter that tells the last ad's position among ads that replace each other. Only one request sends it.
  */
 function takeFallbackIndex(): RequestParams {
   const { fallbackIndex } = adsSdkSession;

@@ -69,8 +69,8 @@ export class AdBreakAnswerEvent extends Event {
 }
 
 /**
- * The content has ended, and with it the session. If a schedule still has ads, it sets `resetsSession` to false, and
- * ends the session later.
+ * Tells listeners that the content has ended. The session then ends, too. If a schedule still has ads, it delays that
+ * by setting `resetsSession` to false.
  */
 export class ContentCompleteEvent extends Event {
   resetsSession = true;
@@ -196,7 +196,7 @@ export class AdsLoader extends EventDispatcher {
   }
 }
 
-/** Lets ads use the page's slots for companions. */
+/** Lets ads fill the page's slots for companions, which are ads beside the video. */
 export function createPageSurroundings() {
   const companionManager = new CompanionManager();
   return { companionManager, companionSlots: companionManager.getCompanionService() };

@@ -31,7 +31,7 @@ import {
   writeTagParams,
 } from './request-parameters';
 
-/** The ad may be 10 % longer than requested. */
+/** Lengthens a maximum duration from the ad tag: ads may exceed it by 10 %. */
 const stretch = (duration: number) => Math.round(1.1 * duration);
 
 /**

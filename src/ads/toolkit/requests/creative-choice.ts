@@ -26,7 +26,7 @@ function prefersVideo(ad: VastAd): boolean {
   return getPlayableVideo(ad) !== undefined && (ad.isWrapper() || !ad.isContextualNetworkAd());
 }
 
-/** Whether the ad server has reserved the place: it decides itself what to show there. */
+/** Whether the creative shows nothing itself: the ad server only reserves a place with it. */
 const isReserved = ({ adParameters }: Creative) => getFlagIgnoreCase(adParameters, 'rm');
 
 /**
@@ -70,7 +70,7 @@ function measureRest(
   return isAnySize ? 0 : slotWidth - width + slotHeight - height;
 }
 
-/** Whether the creative is better than the chosen one, which leaves as much of the slot empty. */
+/** Whether `creative` is better than `chosen`, if both leave the same part of the slot empty. */
 function isPreferred(creative: CompanionCreative, chosen: Creative): boolean {
   const isFlashChosen = chosen instanceof CompanionCreative && chosen.creativeKind === 'Flash';
   return (isFlashChosen && creative.creativeKind === 'Javascript') || creative.sequence < chosen.sequence;

@@ -2,7 +2,10 @@ import { readUrlParams } from '../core/url-params';
 
 /** Of the elements and frames around an ad, only this many levels are used. */
 const MAX_DEPTH = 25;
-/** The parameters by which ad tags are distinguished. The position of the break is used, too. */
+/**
+ * Ad tags count as the same if these parameters are equal, and the ads have the same place: before, in or after the
+ * video.
+ */
 const tagParameters = ['ad_type', 'channel', 'client', 'description_url', 'iu', 'slotname', 'sz', 'url'];
 
 /** Returns an id for a place on the page, together with the ad tag that is used there. */
@@ -37,7 +40,7 @@ function getFramePath(start: Window | null): string {
       frame = parent;
     }
   } catch {
-    // Frames of another site can't be read: only the frames below them are used.
+    // The frames further out belong to another site and can't be read, so the path leaves them out.
   }
   return indexes.join();
 }

@@ -84,7 +84,7 @@ export function getCompanionSizeParams(companionSlots: CompanionSlotSource | und
   return { ca_type: hasFlashPlugin() ? 'flash' : 'image', ...(size && { ca_w: size[0], ca_h: size[1] }) };
 }
 
-/** Returns the milliseconds since the viewer's last action. */
+/** Returns the milliseconds since the viewer's last action, or undefined if they aren't known. */
 export function getLastActivityValue({ lastActivity, macroValues }: AdsRequest): number | undefined {
   const text = readMacro(macroValues.LACT);
   return text ? Number(text) : lastActivity;
@@ -95,8 +95,8 @@ export function getVisibilityValue({ macroValues }: AdsRequest): string | undefi
 }
 
 /**
- * Returns the macro's value as text. A function is called only now, because its result may have changed since the
- * request was created.
+ * Returns the macro's value as text. If the value is a function, calls it only now: its result may have changed since
+ * the request was created.
  */
 export function readMacro(value: unknown): string | undefined {
   const current = typeof value === 'function' ? value() : value;

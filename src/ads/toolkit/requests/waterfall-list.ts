@@ -24,7 +24,8 @@ export class WaterfallAdList extends AdList {
   }
 
   /**
-   * Returns the ads to play. For replacements, a new time limit starts, because an ad may fail long after its response.
+   * Returns the ads to play. If an ad has failed, first restarts the time limit for requests, because the ad may have
+   * failed long after its response.
    */
   override collectAllAds(): Promise<VastAd[]> {
     if (this.failedCount > 0) this.fetcher.restartTimeLimit();

@@ -254,7 +254,7 @@ export class AdVideoElement extends AdVideoPlayer {
     this.raise('loaded');
   }
 
-  /** Seeks by a tiny step, because Safari shows the first picture only after a seek. */
+  /** Seeks by a tiny step, because Safari shows the first video frame only after a seek. */
   private nudge(): void {
     if (this.isNudged || !isSafari() || userAgentContains('smart-tv') || userAgentContains('smarttv')) return;
     this.isNudged = true;

@@ -295,14 +295,14 @@ export class SwfVpaidAdsManager extends FlashVpaidManager {
 }
 
 /**
- * Also lets the host page run the movie if the toolkit must not run programs. Calls and results are then sent as
- * events.
+ * Plays a Flash ad. If the toolkit must not run programs itself, the host page runs the movie, and gets the calls of
+ * its methods as events.
  */
 export class FlashVpaidAdsManager extends SwfVpaidAdsManager {
   private readonly isHostDelegated = adsSdkSettings.vpaidMode === HOST_DELEGATED;
   /**
-   * The last result of each method. The host page returns results later, so a call returns the result of the one
-   * before.
+   * The last result of each method. The host page returns results later, so a call returns the result of the previous
+   * call.
    */
   private readonly results = new Map<string, unknown>();
 

@@ -68,7 +68,8 @@ export class RemotePlayerChannel extends Disposable {
   }
 
   private connect(peer: Window, origin: string): void {
-    // Sends later messages only to this origin. That of a sandboxed frame is "null", to which no message can be sent.
+    // Sends later messages only to this origin. Sandboxed frames are an exception: their origin is "null", to which no
+    // message can be sent.
     if (origin !== 'null') this.origin = origin;
     this.peer = peer;
     this.isConnected = true;

@@ -47,7 +47,10 @@ export class WaterfallAdsManager extends ProxyAdsManager {
     else void this.replaceDelegate(event.error);
   }
 
-  /** Ends this manager together with the ad. Does nothing before the ad's start: an ad that fails there is replaced. */
+  /**
+   * Ends this manager together with the ad. If the ad ends before it has started, does nothing: the ad is then
+   * replaced.
+   */
   protected override onDelegateEnd(): void {
     if (!this.hasStarted) return;
     this.dispatchAdEvent('contentResumeRequested');

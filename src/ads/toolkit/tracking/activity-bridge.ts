@@ -2,8 +2,8 @@ import { adoptPageGlobal } from '../../../base/page/page-globals';
 import { getActivityMonitor } from './activity-monitor';
 
 /**
- * Provides functions for native apps and other scripts of the page. If an app has defined such a function itself, that
- * one stays.
+ * Adds the global functions by which native apps and other scripts of the page exchange data on ads with the toolkit.
+ * If an app has already defined such a function, the app's own function stays.
  */
 export function exportActivityBridge(): void {
   const monitor = getActivityMonitor();

@@ -10,7 +10,7 @@ import { getLatencyLogger } from './latency-logger';
 const LATENCY_EXPERIMENT = 21592081;
 
 /**
- * In pages with this experiment, measures how long the toolkit's steps take. The service's player has its own
+ * Measures how long the toolkit's steps take, if an experiment asks for it. The service's player has its own
  * measurement.
  */
 export function startLatencyLogging(): void {

@@ -5,7 +5,9 @@ import { adNetworkHost } from '../../../base/page/service-settings';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 
 export interface PingTransport {
-  /** Tests first whether the browser loads images, because some load none. */
+  /**
+   * Whether to test the browser before the first image is sent. If it loads no images, an `<object>` sends the request.
+   */
   readonly probesImages: boolean;
   /** Uses beacons, which are sent even if the page is closed. */
   readonly usesBeacon: boolean;

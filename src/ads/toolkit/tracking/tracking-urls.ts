@@ -14,8 +14,8 @@ import { type PingTransport, sendAutomatic, sendPlain, sendPrivately } from './p
 export type MacroValues = Readonly<Record<string, unknown>>;
 
 /**
- * Changes addresses of the service to https. If the page uses https, too, also changes all others (in the player) or
- * known ones (elsewhere).
+ * Returns the address with https if it belongs to the service. On https pages, also changes the addresses of other
+ * servers: all of them in the service's player, elsewhere only those that are known to support https.
  */
 export function upgradeToHttpsIfAllowed(url: string): string {
   if (plainHttpPattern.test(url)) return url;
@@ -43,7 +43,10 @@ export function addGedParameter(url: string, ged: string): string {
 
 export interface TrackingDetails {
   readonly viewability?: ViewabilityReport;
-  /** Descriptions of the page. If they are missing, those of this page are used. */
+  /**
+   * Descriptions of the page with the ad. Only needed if the toolkit runs in a frame of its own: by default, this page
+   * is described.
+   */
   readonly pageSignals?: readonly string[];
   /** If true, the server doesn't get the page's address. */
   readonly isPrivate?: boolean;

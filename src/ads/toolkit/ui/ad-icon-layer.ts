@@ -40,7 +40,7 @@ export class AdIconLayer extends EventDispatcher {
   }
 }
 
-/** Labels the icon with its program, for screen readers. */
+/** Labels the icon for screen readers, with the name of the advertising program to which it belongs. */
 function nameContent(element: HTMLElement, { program }: VastIcon): void {
   element.querySelector('img')?.setAttribute('alt', program);
   element.querySelector('iframe')?.setAttribute('title', program);

@@ -28,8 +28,8 @@ export class AdInfoPopup {
 
   openAdInfoPopup(player: Element | null, opener: EventDispatcher): void {
     if (!player) return;
-    // The dialog is open already, but its button was pressed again by keyboard. A second event would keep the ad
-    // paused.
+    // The dialog is already open, and its button was pressed again by keyboard. Only focuses the dialog, because a
+    // second event would keep the ad paused.
     if (this.popup) {
       focusAnswer(this.popup);
       return;

@@ -106,7 +106,7 @@ export function createAdUiConfig(
   return config;
 }
 
-/** If an ad can't be skipped, the UI shows which video follows the ad. */
+/** Called for ads that can't be skipped: lets the UI show which video follows the ad, and when. */
 function addPreview(config: AdUiConfig, isBumper: boolean): void {
   const flags = getAdsSdkFlags();
   config.showBumperCountdown = isBumper && flags.isEnabled('show_countdown_on_bumper');

@@ -22,7 +22,10 @@ enum Field {
   Toast = 15,
 }
 
-/** The number of the layout with messages. In this layout, the buttons disappear when the viewer has chosen. */
+/**
+ * Number of the horizontal layout. It has texts before and after the viewer's choice, and its buttons disappear at the
+ * choice.
+ */
 const HORIZONTAL = 1;
 
 const placementClasses: Readonly<Record<string, readonly string[]>> = {

@@ -27,7 +27,10 @@ export class ClickCapture extends EventDispatcher {
   private knownTouches: number[] = [];
   private start = { x: 0, y: 0 };
 
-  /** With `isImmediate`, each lifted finger counts as a click, even after a movement. */
+  /**
+   * On iOS, only a single tap counts as a click. If `isImmediate` is set, each lifted finger does, even after a
+   * movement.
+   */
   constructor(private readonly isImmediate = false) {
     super();
   }

@@ -145,7 +145,10 @@ export const preSkipTemplate = () =>
     ]),
   ]);
 
-/** The countdown until the ad can be skipped, on a picture of the video. */
+/**
+ * The countdown until the ad can be skipped, with room for a thumbnail of the interrupted video, which `SkipControl`
+ * adds.
+ */
 export const preSkipLineBreakTemplate = () =>
   div('videoAdUiPreSkipContainer videoAdUiPreSkipContainerPlainThumbnailCountdown', [
     div('videoAdUiPreSkipButton', [
@@ -168,7 +171,7 @@ const makeSkipButton = (classes: string, children: readonly UiChild[]): UiTempla
 
 const makeSkipIcon = () => makeGlyph('videoAdUiSkipIcon', 12, SKIP_GLYPH);
 
-// The label is passed as data, because ad servers may send their own.
+// The templates get the skip button's label as data, because ad servers may send their own label.
 
 export const skipButtonTemplate = () =>
   makeSkipContainer('', [makeSkipButton('', [{ tag: 'span', text: '{{label}}' }, makeSkipIcon()])]);
@@ -178,7 +181,7 @@ export const skipButtonTextTemplate = () =>
     makeSkipButton('', [div('videoAdUiSkipButtonExperimentalText', ['{{label}}']), makeSkipIcon()]),
   ]);
 
-/** A skip button on a picture of the video that follows. */
+/** A skip button with room for a thumbnail of the interrupted video, which `SkipControl` adds. */
 export const skipButtonThumbnailTemplate = () =>
   makeSkipContainer(' videoAdUiSkipContainerWithThumbnail', [
     div('videoAdUiSkipText', ['{{label}}']),

@@ -1,7 +1,10 @@
 import { getVideoThumbnailUrl } from '../model/ad-urls';
 import type { AdUiConfig } from './ad-ui-config';
 
-/** Adds a picture of the video that the ad interrupts. Returns false if there is no picture, or none is wanted. */
+/**
+ * Adds a thumbnail of the video that the ad interrupts. Returns false if there is none, or if the settings don't allow
+ * it.
+ */
 export function addContentThumbnail(
   { contentVideoId, showContentThumbnail }: AdUiConfig,
   parent: HTMLElement,

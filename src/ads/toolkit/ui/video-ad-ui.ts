@@ -130,7 +130,8 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     for (const name of Object.keys(clickEvents)) this.captureClicks(parts[name], clickEvents[name]);
     this.captureClicks(this.bars.getShareControl(), 'videoShareClicked');
     const isImmediate = !getAdsSdkFlags().isEnabled('mweb_disable_click_on_all_touches_for_visit_advertiser');
-    // With `showLearnMore`, the link raises an event of its own. If not, using it counts as a click on the ad.
+    // If `showLearnMore` is set, the link raises an event of its own. If not, a click on the link counts as one on the
+    // ad.
     const learnMoreEvent = config.showLearnMore ? 'videoLearnMoreClicked' : 'click';
     for (const name of ['videoAdUiLearnMore', 'videoAdUiLearnMoreText']) {
       this.captureClicks(parts[name], learnMoreEvent, isImmediate);

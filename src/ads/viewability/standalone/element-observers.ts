@@ -25,10 +25,10 @@ const unseen = { visible: emptyRect, exposure: 0, viewportShare: 0, screenShare:
 
 type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onFailure'>;
 
-/** Measures one element, with the data of an environment: a source that reports what the page shows. */
+/** Measures one element, with the data of an "environment", a source that reports what the page shows. */
 export abstract class ElementObserver implements ElementSource {
   protected sample: ElementSample;
-  /** The environment whose data are used. Another one may take over. */
+  /** The source whose data on the page are used. Another source may take over. */
   protected active = this.environment;
 
   constructor(

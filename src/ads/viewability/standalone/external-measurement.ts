@@ -69,7 +69,7 @@ export function getExternalMeasurement(ad: MeasuredAd): ExternalMeasurement {
   return external;
 }
 
-/** Returns this measurement's data on an ad, in the form in which another program would get them. */
+/** Returns what this code has measured of an ad, in the form in which other measurement programs send their data. */
 export function getMeasurementSnapshot(ad: MeasuredAd, state: ViewabilityState): ExternalViewabilityData {
   const { currentState, isUnmeasurable, position, source } = ad;
   return {

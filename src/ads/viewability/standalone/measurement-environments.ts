@@ -126,7 +126,7 @@ export class MeasurementEnvironment implements EnvironmentListener {
   }
 }
 
-/** Provides an environment, and the observers that measure elements with its data. */
+/** Provides a source that reports what the page shows, and the observers that measure elements with its data. */
 export abstract class EnvironmentProvider {
   constructor(readonly environment: MeasurementEnvironment) {}
 

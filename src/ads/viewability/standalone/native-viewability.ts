@@ -30,7 +30,7 @@ type NativeQuery = (queryId: string, callback?: (data: NativeViewabilityData) =>
 
 /** Asks the app around the page how much of an ad is visible. */
 class NativeViewability implements ElementSource {
-  /** Number of answers without data. */
+  /** Number of the app's answers that contained no data. */
   private emptyAnswers = 0;
   /** Whether the ad's view is on the screen. */
   private isAttached: boolean | undefined;

@@ -5,7 +5,7 @@ import { type AdsToolkit, ToolkitEventHandler } from '../toolkit-event-handler';
 import { EnvironmentChooser } from './environment-chooser';
 import { type ExternalViewabilityData, getExternalMeasurement } from './external-measurement';
 
-/** Also accepts ads that a native app or another program measures. */
+/** Measures the toolkit's ads, and accepts measurements by native apps and other programs. */
 export class StandaloneEventHandler extends ToolkitEventHandler {
   /** True if another program decides on impressions, so that this one reports none. */
   isImpressionsDisabled = false;

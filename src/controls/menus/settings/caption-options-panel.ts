@@ -32,7 +32,7 @@ export class SubtitleOptionsPanel extends MenuListPanel {
     reset.listen('click', () => this.change(() => api.resetSubtitlesUserSettings()));
     for (const item of [...this.rows, reset]) this.appendMenuItem(this.registerDisposable(item));
 
-    // Follows changes by keyboard shortcuts, too.
+    // Keyboard shortcuts also change these settings. The panel then shows the new values.
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('captionssettingschanged', () => this.applySubtitleSettings());
     menu.subscribe('show', (shown) => {

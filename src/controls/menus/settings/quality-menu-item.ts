@@ -42,7 +42,10 @@ const makeAcceleratedBadge = (): UiTemplate => ({
   ],
 });
 
-/** Lists the video's qualities. If the page measures playback at one preset quality, any click chooses that one. */
+/**
+ * Lists the video's qualities. If the page presets one quality to measure playback, a click on any row chooses the
+ * preset one.
+ */
 export class QualityMenuItem extends SettingsMenuItem {
   private qualities: Readonly<Record<string, VideoInfo>> = {};
 

@@ -8,7 +8,10 @@ import type { UiValue } from '../../../ui/ui-component';
 import { SubmenuItem } from '../menu-items';
 import { MenuListPanel } from '../menu-list-panel';
 
-/** Returns false while an ad or another screen plays: the settings of the menu don't change these. */
+/**
+ * Returns whether the player shows the video that the menu's settings change. False while an ad or another screen
+ * plays.
+ */
 export function isOwnVideoPresented(api: PlayerModuleApi): boolean {
   const type = api.getPresentingPlayerType();
   return type !== PlayerTypes.Ad && type !== PlayerTypes.Remote;

@@ -106,7 +106,8 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
 
     this.setSubmenuOptions(keys);
     this.setSelectedOption(currentKey);
-    // The row shows the current track. Before the module is loaded, that is unknown, so the row says only "On".
+    // The row shows the current track. Until the captions module is loaded, the track is unknown, so the row says only
+    // "On".
     const { captions, slots } = getModuleManager(api);
     if (!slots.captions && captions.areOn()) this.setContent(getLocalizedMessage('ZVP_ON'));
     this.showCount(tracks.length);

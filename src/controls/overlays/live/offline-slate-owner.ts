@@ -73,7 +73,7 @@ export class OfflineSlateOwner extends Disposable {
     this.requestTimer.start(msToStart > 0 ? Math.min(msToStart, REQUEST_INTERVAL_MS) : REQUEST_INTERVAL_MS);
   }
 
-  /** Requests the video's information again, which says whether the stream runs. */
+  /** Requests the video's information again, because it says whether the stream runs. */
   private requestStatus(): void {
     const { videoData } = this;
     if (!videoData) return;

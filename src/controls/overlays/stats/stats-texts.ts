@@ -162,8 +162,8 @@ const latencyNames: Readonly<Partial<Record<LatencyClass, string>>> = {
 };
 
 /**
- * Returns how many seconds the viewer is behind the live event, or "-" if that is unknown: it is only measured while
- * the newest part of the stream is played.
+ * Returns how many seconds the viewer is behind the live event. Returns "-" unless the newest part of the stream is
+ * played, because the delay is only measured there.
  */
 function describeLatency(source: StatsSource): string {
   const latency = getLatest(source, 'livelatency');

@@ -58,7 +58,7 @@ export class ChannelButtons extends Disposable {
   followVideo(videoData: VideoData | null): void {
     if (videoData) this.followChannel(videoData);
     const isPlaced = videoData !== null;
-    // Doesn't add buttons that are already in place: that would take the focus from them.
+    // Doesn't add buttons that are already in place, because adding them again would take the focus from them.
     if (isPlaced === this.isPlaced) return;
     this.isPlaced = isPlaced;
     this.place(isPlaced);

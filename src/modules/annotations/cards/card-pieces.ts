@@ -35,7 +35,7 @@ export function describeActionLine({ customMessage, buttonIconUrl, showLinkIcon 
   };
 }
 
-/** Returns null if the card needs no sign-in. */
+/** Describes the link for signing in, with a title and a message. Returns null if the card needs no sign-in. */
 export function describeSignIn({ signInAction }: InfoCard, title: string, message = ''): UiTemplate | null {
   if (!signInAction.link) return null;
   return {

@@ -28,7 +28,7 @@ import {
 } from './info-card';
 import { PollElement } from './poll-card';
 
-/** The page's functions that let the viewer buy something. Other pages don't have them. */
+/** Functions for purchases that the host page may provide. Without them, cards open their links. */
 type PurchaseFlows = Partial<
   Record<'loadOffersForCorewireRequestParams' | 'loadOffers', (...args: readonly unknown[]) => void>
 >;

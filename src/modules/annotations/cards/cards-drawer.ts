@@ -30,8 +30,8 @@ const SMALL_WIDTH = 426;
 const BIG_WIDTH = 1280;
 
 /**
- * A teaser is a short text beside the cards' button. If the card or the controls have loaded too late for it, it still
- * shows in these first milliseconds of the video.
+ * If the card or the controls load too late for the card's teaser (a short text beside the cards' button), the teaser
+ * still shows in these first milliseconds of the video.
  */
 const LATE_TEASER_MS = 5000;
 /** Milliseconds that a teaser takes to fade in and out, in addition to the duration that the card sets. */
@@ -239,7 +239,7 @@ export class CardsDrawer extends CustomOverlay {
 
   // Open and closed
 
-  /** `entry`: the card at whose time the drawer opens by itself. */
+  /** Opens the drawer. `entry`: the card that made it open by itself. */
   openDrawer(trigger: string, takesFocus = false, entry?: DrawerEntry): void {
     if (this.isOpen || !this.isAvailable()) return;
     this.isOpen = true;

@@ -145,7 +145,7 @@ const cardClassesByType = new Map<string, new (id: string, data: AnnotationData,
   ['video', VideoCard],
 ]);
 
-/** Returns null if the player doesn't know the type of card. */
+/** Creates a card from the service's data. Returns null if the type of card is unknown. */
 export function createCard(id: string, data: AnnotationData, logData: string): InfoCard | null {
   const CardClass = cardClassesByType.get(toText(data.card_type));
   return CardClass ? new CardClass(id, data, logData) : null;

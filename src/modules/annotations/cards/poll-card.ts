@@ -81,7 +81,7 @@ class PollRow extends UiElement {
           tag: 'label',
           class: 'iv-card-poll-choice',
           children: [
-            // A checkbox instead of a radio button, so that another click can take the vote back.
+            // This is a checkbox instead of a radio button, so that a second click can take the vote back.
             { tag: 'input', class: 'iv-card-poll-choice-input', attributes: { type: 'checkbox', role: 'radio' } },
             {
               tag: 'span',

@@ -48,7 +48,7 @@ export class CreatorEndscreenModule extends PlayerModule implements CreatorEndsc
     super.unload();
   }
 
-  /** Sends the request only to the service, because it carries the viewer's token. */
+  /** Requests the data of the end screen. Only the service gets the request, because it carries the viewer's token. */
   private requestRenderer(): void {
     this.abortRequest();
     const videoData = this.api.getVideoData();
@@ -110,7 +110,7 @@ export class CreatorEndscreenModule extends PlayerModule implements CreatorEndsc
   }
 }
 
-/** Returns null if the data can't be read. The video then plays without cards. */
+/** Reads the data of the end screen. Returns null if they are damaged: the video then plays without cards. */
 function readRenderer(getRenderer: () => unknown, target: OpenTarget): EndscreenData | null {
   try {
     return parseEndscreenRenderer(getRenderer(), target);

@@ -28,7 +28,7 @@ export interface ElementPlace {
   readonly quadrantClass: string;
 }
 
-/** `picture`: the picture's place in the player. */
+/** Computes a card's place in the player. `picture`: the place of the video's picture. */
 export function placeElement(element: EndscreenElementData, picture: Rect): ElementPlace {
   const { left, top, width, aspectRatio } = element;
   const height = (width * (picture.width / picture.height)) / aspectRatio;

@@ -56,7 +56,7 @@ type TypedData = TargetData &
 
 interface ChannelData {
   readonly channelId: string;
-  /** Whether this is the video's own channel. */
+  /** Whether the card is for the channel of this video. Only such a card can have a subscribe button. */
   readonly isSubscribe: boolean;
   readonly subscribeButton: SubscribeButtonData | null;
   readonly subscribersText: string;
@@ -75,7 +75,10 @@ export interface SubscribeButtonData {
   readonly classic: boolean;
 }
 
-/** `defaultTarget`: where videos and playlists open. Throws an error if a text has an unexpected form. */
+/**
+ * Reads the service's data of an end screen. `defaultTarget`: where videos and playlists open. Throws an error if a
+ * text has an unexpected form.
+ */
 export function parseEndscreenRenderer(value: unknown, defaultTarget: OpenTarget): EndscreenData {
   const renderer = toRecord(value);
   const elements = toList(renderer.elements).map((entry, i) =>
@@ -90,7 +93,7 @@ export function parseEndscreenRenderer(value: unknown, defaultTarget: OpenTarget
   };
 }
 
-/** Returns null if the kind of card is unknown. */
+/** Reads the data of one card. Returns null if the kind of card is unknown. */
 function parseElement(renderer: AnnotationData, id: string, defaultTarget: OpenTarget): EndscreenElementData | null {
   const typed = readTypedData(renderer, defaultTarget);
   if (!typed) return null;
@@ -164,7 +167,7 @@ function readChannelData(renderer: AnnotationData, channelId: string): ChannelDa
   };
 }
 
-/** Returns null if the data lack a text or the sign-in link that the button needs. */
+/** Reads the data of a subscribe button. Returns null if a text or the sign-in link is missing. */
 function readSubscribeButton(renderer: AnnotationData): SubscribeButtonData | null {
   const button = toRecord(toRecord(renderer.hovercardButton).subscribeButtonRenderer);
   const signinUrl = toText(toRecord(toRecord(renderer.signinEndpoint).webNavigationEndpointData).url);
@@ -173,7 +176,8 @@ function readSubscribeButton(renderer: AnnotationData): SubscribeButtonData | nu
   if (!subscribeText || !(signinUrl || (unsubscribeText && !renderer.signinEndpoint))) return null;
   const subscribed = Boolean(button.subscribed);
   const count = readText(button.subscriberCountText);
-  // A click changes the number of subscribers, so each state of the button has a number of its own.
+  // The button shows the number of subscribers. A click changes it, so the data contain a number for each state of the
+  // button.
   return {
     subscribed,
     subscribeText,

@@ -10,9 +10,9 @@ const TRIGGER_DELAY = 2000;
 
 export interface ControllerHost {
   readonly bus: AnnotationBus;
-  /** Returns null for annotations that are never visible. */
+  /** Creates what the viewer sees of an annotation. Returns null if the annotation is never visible. */
   createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null;
-  /** Called each time the annotation has to show or hide, even if it already did. */
+  /** Called each time the annotation has to show or hide, even if nothing changes by that. */
   onShownOrHidden(controller: AnnotationController): void;
 }
 

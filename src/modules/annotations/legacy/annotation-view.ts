@@ -128,7 +128,7 @@ export class AnnotationView extends UiElement {
     });
   }
 
-  /** Whether the pointer only moves from one part of the box to another. */
+  /** Returns true if the pointer only moves from one part of the annotation to another. */
   private isWithin({ relatedTarget }: MouseEvent): boolean {
     return relatedTarget instanceof Node && this.element.contains(relatedTarget);
   }
@@ -183,7 +183,7 @@ export class AnnotationView extends UiElement {
     };
   }
 
-  /** Places the annotation and draws it. The layer over the picture must have its size by now. */
+  /** Places the annotation and draws it. Call this only after the layer over the picture has got its size. */
   layoutAnnotationView(): void {
     const frame = this.getAnnotationFrame();
     const { video } = this.context;

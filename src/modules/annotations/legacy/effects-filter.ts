@@ -30,7 +30,7 @@ const addBevel: Effect = (steps, input) => {
   return steps.add('feComposite', { in: input, in2: cut, operator: 'arithmetic', k2: 1, k3: 0.5, k4: 0 });
 };
 
-/** Adds a shadow outside the shape. There is none behind the shape, as that may be translucent. */
+/** Adds a shadow around the shape, but not behind it, because it would show through a translucent shape. */
 const addShadow: Effect = (steps, input) => {
   const toBlack = (alpha: number) => ({ type: 'matrix', values: `0 0 0 0 0  0 0 0 0 0  0 0 0 0 0  0 0 0 ${alpha} 0` });
   const moved = steps.add('feOffset', { in: input, dx: -7, dy: -7 });

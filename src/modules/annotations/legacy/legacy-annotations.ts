@@ -44,7 +44,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     this.updateLayout();
   }
 
-  /** Uses `visibility`, so that texts can be measured even while they are hidden. */
+  /** Shows or hides all annotations. Uses `visibility`, so that hidden texts can still be measured. */
   setShown(shown: boolean): void {
     this.layer.style.visibility = shown ? '' : 'hidden';
   }
@@ -65,8 +65,8 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   // Adding annotations
 
   /**
-   * `isTimed`: whether the annotations show at their times in the video. On editor pages, only their triggers show
-   * them.
+   * Adds annotations, or replaces those with the same ids. `isTimed`: whether they show at their times in the video. On
+   * editor pages, only their triggers show them.
    */
   addAnnotations(annotations: readonly LegacyAnnotation[], isTimed: boolean): void {
     const added = new Map<string, LegacyAnnotation>();
@@ -167,7 +167,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   }
 }
 
-/** Texts can only be shown if they have a style. */
+/** Returns false for a text without a style, because it can't be drawn. */
 function canBeShown({ style, type }: LegacyAnnotation): boolean {
   return type !== 'text' || Boolean(style);
 }

@@ -55,7 +55,10 @@ function placeFreely(region: AnnotationRegion, { rect, anchor }: RegionFrame, at
   };
 }
 
-/** Returns null if `pixels` is 0: the place then depends on the region's percents. */
+/**
+ * Returns the distance from the left or top edge. Negative `pixels` count from the opposite edge. Returns null if
+ * `pixels` is 0: the place in percent applies then.
+ */
 function fromEdge(pixels: number, room: number): number | null {
   if (!pixels) return null;
   return pixels > 0 ? pixels : room + pixels;

@@ -149,7 +149,7 @@ const shapesByStyle = new Map<string, new (annotation: LegacyAnnotation) => Anno
   ['speech', SpeechBubbleShape],
 ]);
 
-/** Returns null if the annotation is only a text. */
+/** Creates the shape behind the annotation's text. Returns null if there is only the text. */
 export function createShape(annotation: LegacyAnnotation): AnnotationShape | null {
   const { appearance, style, type } = annotation;
   if (!appearance.bgAlpha || style === 'title' || style === 'highlightText') return null;

@@ -5,7 +5,7 @@ import { buildEffectsFilter, SHADOW_REACH } from './effects-filter';
 
 export interface Stroke {
   readonly color: string;
-  /** 0 if there is no stroke. */
+  /** Width of the line in pixels. If 0, no line is drawn. */
   readonly width: number;
 }
 
@@ -57,7 +57,7 @@ export class SvgCanvas extends UiComponent {
     this.gradientId = gradientId;
   }
 
-  /** If there is a gradient, it replaces the fill and covers the size `filled`. */
+  /** Draws the path. If the shape has a gradient, `fill` is ignored, and the gradient covers the size `filled`. */
   drawPath(size: Size, path: string, stroke: Stroke, fill: Fill, filled = size): void {
     const { width, height } = size;
     const { x1 = 0, y1 = 0, x2 = 0, y2 = 0 } = this.gradient ?? {};

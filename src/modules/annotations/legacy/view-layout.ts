@@ -56,13 +56,19 @@ export function placeIconsBesideBars(box: Rect, free: Rect, { hasLink, hasClose 
   return { link: strip, close, strip, side };
 }
 
-/** Returns the strip relative to the box. It extends beyond the bars, so that the pointer can reach the icons. */
+/**
+ * Returns a strip for the icons above or below the box. It extends beyond the player's bars, so that the pointer can
+ * reach the icons.
+ */
 export function computeIconStrip(height: number, box: Rect, above: number, below: number) {
   const reach = height + Math.max(above - BAR_MARGIN, below - BAR_MARGIN, 0);
   return { left: 0, top: below > 0 ? -reach : box.height, width: Math.max(box.width, height), height: reach };
 }
 
-/** `frame`: the area in which the box may be. `isOutline`: whether the annotation's shape is only an outline. */
+/**
+ * Places the link icon and the close button. `frame`: the area in which the box may be. `isOutline`: whether the
+ * annotation's shape is only an outline.
+ */
 export function placeIconsInBox(box: Rect, frame: Rect, isOutline: boolean, scaleRatio: number): IconPlaces {
   const unit = frame.height / 100;
   const size = scaleRatio * unit * 4.2;
@@ -92,9 +98,7 @@ function placeCloseButton(box: Rect, frame: Rect): { left: number; top: number }
 
 const MIN_FONT_SIZE = 5;
 
-/**
- * Sets about the largest font size at which the text fits its element. Each step of the search is half the last one.
- */
+/** Sets a font size at which the text fits its element: about the largest one, but at most `size`. */
 export function fitText(element: HTMLElement, size: number): void {
   const fits = (tried: number) => {
     element.style.fontSize = `${tried}px`;

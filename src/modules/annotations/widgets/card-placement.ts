@@ -18,7 +18,7 @@ export interface CardPlacement {
   isHorizontal: boolean;
   isBelow: boolean;
   isRight: boolean;
-  /** Whether the card stays on this side even if it doesn't fit there. */
+  /** Whether the card stays on the chosen side of its anchor even if it doesn't fit there. */
   isForced: boolean;
   setTurned(isRight: boolean, isBelow: boolean): void;
 }
@@ -79,7 +79,7 @@ function placeArrows(card: HTMLElement, side: string, arrow: number): void {
   for (const name of ['body', 'border']) {
     findInside(card, `zv-uix-card-${name}-arrow`)?.setAttribute('style', `${side}: ${arrow}px`);
   }
-  // The content may have an arrow of its own: a rotated square that shows a part of the card's background.
+  // Also moves the arrow that some contents have: a rotated square that shows a part of the card's background.
   const ownArrow = findInside(card, 'zv-uix-card-arrow');
   const background = findInside(card, 'zv-uix-card-arrow-background');
   if (!ownArrow || !background) return;

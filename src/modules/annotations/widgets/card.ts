@@ -25,7 +25,7 @@ export abstract class CardWidget extends WidgetBehavior {
   /** The target of the card that was shown last, while that card is open. */
   private currentTarget: HTMLElement | null = null;
 
-  /** Returns the element's root, or the element itself if it has none. */
+  /** Returns the element with the widget's class: `element` or one around it. If there is none, returns `element`. */
   override getRoot(element: Element): CardRoot {
     return super.getRoot(element) ?? (element as CardRoot);
   }
@@ -65,7 +65,7 @@ export abstract class CardWidget extends WidgetBehavior {
     this.runDataCallback(root, 'card-action', target);
     hideElements(card);
     setGuardedTimeout(() => {
-      // The card may have been closed in the meantime.
+      // Doesn't show the card if it was closed during the delay.
       if (card.cardTargetNode !== target) return;
       if (!isDelegated) {
         showElements(card);

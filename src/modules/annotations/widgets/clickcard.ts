@@ -62,7 +62,10 @@ export class ClickcardWidget extends CardWidget {
     else this.show(target);
   }
 
-  /** A menu that was opened from a card counts as part of the card, even if it is elsewhere in the page. */
+  /**
+   * Closes the card if an event is outside it. A menu that was opened from the card counts as part of it, even if the
+   * menu is elsewhere in the page.
+   */
   private onCardOutsideEvent(target: HTMLElement, event: DomEvent): void {
     const isInCard = (element: unknown) => findAtOrAbove(element, this.getClassName('card')) !== null;
     const isKept = [event.target, document.activeElement].some(

@@ -87,7 +87,7 @@ export class Dialog {
     publishGlobalTopic('zv-ui-dialog-show-complete', this);
   }
 
-  /** Hides the page's players, except those in the dialog. The page's style sheet has rules for these classes. */
+  /** Hides the page's players, except those in the dialog. Sets classes for which the page's style sheet has rules. */
   hidePlayers(): void {
     if (this.keepPlayers) return;
     document.body.classList.add('hide-players');
@@ -107,7 +107,7 @@ export class Dialog {
     this.dialogEvents?.publish('post-all');
     publishGlobalTopic('zv-ui-dialog-hide-complete', this);
     if (reason === 'cancel') publishGlobalTopic('zv-ui-dialog-cancelled', this);
-    // A listener of the events above may have disposed the dialog.
+    // `dialogEvents` is missing if a listener of the events above has disposed the dialog.
     this.dialogEvents?.publish(`post-${reason}`);
     this.previousFocus?.focus();
   }

@@ -5,7 +5,7 @@ import { TrustedMarkup } from '../../../base/net/response-bodies';
 type ElementOrId = Element | string | null | undefined;
 type ElementList = ElementOrId | readonly ElementList[];
 
-/** Identifies the element. Other scripts of the page can read this number. */
+/** An element with a number that identifies it. Other scripts of the page can read this number. */
 interface NumberedElement extends Element {
   __zv_uid_key?: number;
 }
@@ -72,7 +72,7 @@ export function removeData(element: Element, name: string): void {
   element.removeAttribute(`data-${name}`);
 }
 
-/** Only `TrustedMarkup` is inserted as markup. Everything else becomes text. */
+/** Replaces the element's content. Only `TrustedMarkup` is inserted as markup. Everything else becomes text. */
 export function setElementContent(element: Element, content: unknown): void {
   if (content instanceof TrustedMarkup) element.innerHTML = toTrustedHtml(content.html);
   else element.textContent = String(content);

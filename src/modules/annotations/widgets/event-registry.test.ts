@@ -20,7 +20,7 @@ const widget = new Recorder('sample');
 beforeAll(startWidgetEvents);
 afterEach(() => widget.unregister());
 
-/** Makes nested elements, of which the outermost has the class. Returns them from the inside out. */
+/** Makes nested elements. Only the outermost has the widget's class. Returns them from the inside out. */
 function nest(depth: number): Element[] {
   let html = '';
   for (let i = 0; i < depth; i++) html = `<div>${html}</div>`;

@@ -3,8 +3,8 @@ import { wrapWithErrorLogging } from '../../../base/logging/error-log';
 import { findAtOrAbove, isInside } from './element-functions';
 
 /**
- * Handles an event of an element with the class. `type` may be "mouseenter" although `event` is the "mouseover" that
- * caused it.
+ * Handles an event of `element`, which has the class of a widget. `type` may be "mouseenter" although `event` is the
+ * "mouseover" that caused it.
  */
 export type WidgetHandler = (element: HTMLElement, type: string, event: DomEvent) => void;
 
@@ -13,8 +13,8 @@ const BUBBLING = ['click', 'mouseover', 'mouseout', 'mousedown', 'keydown', 'key
 const TOUCH = ['touchstart', 'touchend', 'touchcancel'];
 
 /**
- * Browsers fire "mouseenter" and "mouseleave" only on the elements themselves, not on the document. So these events are
- * derived from others.
+ * Browsers don't fire "mouseenter" and "mouseleave" on the document, where the widgets listen. So these events are
+ * derived from "mouseover" and "mouseout".
  */
 const EMULATED: Partial<Record<string, string>> = { mouseover: 'mouseenter', mouseout: 'mouseleave' };
 

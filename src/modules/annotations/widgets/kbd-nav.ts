@@ -59,8 +59,8 @@ export class KbdNavWidget extends WidgetBehavior {
   }
 
   /**
-   * Moves the focus out of the container, back to the element from which it came. If the container doesn't know that
-   * element, the nearest one around it is asked.
+   * Moves the focus out of the container, back to the element from which it came. If that isn't stored in the
+   * container, uses the nearest container around it that has such an element.
    */
   private moveOut(container: HTMLElement): void {
     let current: HTMLElement | null = container;

@@ -31,7 +31,8 @@ export function findNextItem(
 }
 
 /**
- * After the last cell of a row or column comes its first. Where a shorter last row has no cell, there is no next item.
+ * Returns the index of the next item, or an invalid one if there is none. After the last cell of a row or column comes
+ * its first.
  */
 function getNextIndex(index: number, count: number, columns: number, keyCode: number): number {
   const column = index % columns;

@@ -49,7 +49,7 @@ export class MenuWidget extends WidgetBehavior {
     super.unregister();
   }
 
-  /** `isHover`: the pointer opens the menu, so the focus doesn't move into it. */
+  /** Opens the menu. `isHover`: whether the pointer opens it. The focus then doesn't move into the menu. */
   show(menu: HTMLElement, isHover = false): void {
     const content = this.getContent(menu);
     const trigger = this.getTrigger(menu);
@@ -102,7 +102,7 @@ export class MenuWidget extends WidgetBehavior {
       this.show(menu, isHover);
       return;
     }
-    // The listener of the open tree gets the same event next, and closes that tree. Only then does this menu open.
+    // Another tree of menus is open. Its listener gets the same event next and closes that tree. Then this menu opens.
     this.openWaiting = () => {
       if (!isHover || this.getTrigger(menu)?.matches(':hover')) this.show(menu, isHover);
     };

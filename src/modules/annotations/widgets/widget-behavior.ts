@@ -32,7 +32,7 @@ export abstract class WidgetBehavior {
 
   constructor(protected readonly name: string) {}
 
-  /** Activates the behaviour. */
+  /** Starts to handle events of the elements with the widget's class. */
   abstract register(): void;
 
   /** Stops handling events. Subclasses also close what they have opened. */
@@ -45,7 +45,9 @@ export abstract class WidgetBehavior {
     this.typedTopicKeys = [];
   }
 
-  /** Pages call `init` and `dispose` by publishing global topics. */
+  /**
+   * Called when the page publishes the topic "zv-uix-init-…" with the widget's class. `dispose` has such a topic, too.
+   */
   init(): void {}
 
   dispose(): void {}

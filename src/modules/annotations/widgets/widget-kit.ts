@@ -33,7 +33,7 @@ export function startWidgetKit(): void {
   const registry = adoptPageGlobal<Record<string, WidgetBehavior>>('zv.uix.widgets_', () => ({}));
   const widget = SubscriptionButtonWidget.getInstance();
   const rootClass = widget.getClassName();
-  // Another script of the page may have registered its own subscribe buttons.
+  // Does nothing more if another script of the page has already activated the subscribe buttons.
   if (registry[rootClass]) return;
   widget.register();
   widget.subscribeTopic(`zv-uix-init-${rootClass}`, widget.init);

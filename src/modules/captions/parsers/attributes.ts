@@ -16,7 +16,10 @@ export function readFields<T extends object>(element: Element, table: FieldTable
   return target;
 }
 
-/** Returns undefined for infinity and NaN: as times of cues, they would break the order of the player's list. */
+/**
+ * Returns the number, or undefined if it is infinite or NaN. As times of cues, such values would break the order of the
+ * player's list.
+ */
 function toFinite(value: number): number | undefined {
   return Number.isFinite(value) ? value : undefined;
 }

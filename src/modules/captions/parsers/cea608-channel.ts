@@ -19,7 +19,7 @@ export interface Cea608Output {
 
 /** One data channel: its screens, and the commands that change them. */
 export class Cea608Channel {
-  /** The screen that characters are written to. */
+  /** The screen that new characters are written to. It may be hidden. */
   current = new Cea608Memory();
   private style = Cea608Style.PaintOn;
   private displayed = this.current;
@@ -126,7 +126,7 @@ export class Cea608Channel {
     this.resumeLoading();
   }
 
-  /** Adds the screen's text to the output, with `time` as its end. */
+  /** Adds the screen's text to the output. The text's end is the output's current `time`. */
   extract(memory = this.current): void {
     const { time, runs } = this.output;
     runs.push(...(this.isRollingUp ? memory.readScreen(time) : memory.takeRuns(time)));

@@ -174,7 +174,9 @@ class Cea608Field {
   /** The channel that the last command was for. */
   channel: Cea608Channel;
 
-  /** `service`: the bit that stands for the captions in the field's first channel. */
+  /**
+   * `service`: the bit for the captions of the field's first channel. The bits of the second channel follow from it.
+   */
   constructor(service: number, output: Cea608Output) {
     this.channels = [new Cea608Channel(service, output), new Cea608Channel(4 * service, output)];
     this.channel = this.channels[0];

@@ -12,7 +12,7 @@ export interface Cea608Run {
 
 interface Cea608Cell {
   character: string;
-  /** When the character appeared, or was last part of the output. */
+  /** Time in microseconds from which the character counts as shown. Set anew each time the text is passed on. */
   timestamp: number;
 }
 
@@ -108,7 +108,7 @@ export class Cea608Memory {
     return runs;
   }
 
-  /** Returns all rows as one text. They stay on the screen, and their time begins anew. */
+  /** Returns all rows as one text. They stay on the screen. The next call then reports only the time after `now`. */
   readScreen(now: number): Cea608Run[] {
     const starts = this.rows.map((cells) => cells.findIndex(Boolean));
     const row = starts.findIndex((start) => start >= 0);
@@ -133,13 +133,13 @@ function makeRows(count: number): Row[] {
   return Array.from({ length: count }, () => []);
 }
 
-/** `row` and `column` count from 0. */
+/** Joins neighbouring characters to one text. `row` and `column` of the first character count from 0. */
 function makeRun(cells: Cea608Cell[], row: number, column: number, now: number): Cea608Run {
   const startTime = Math.min(now, ...cells.map(({ timestamp }) => timestamp));
   return { row: row + 1, column: column + 1, startTime, endTime: now, text: toText(cells) };
 }
 
-/** Gaps become spaces. */
+/** Joins the characters of a row. Empty places become spaces. */
 function toText(cells: Row): string {
   return Array.from(cells, (cell) => cell?.character ?? ' ').join('');
 }

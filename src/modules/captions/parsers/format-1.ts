@@ -11,7 +11,8 @@ export class Format1Parser extends CaptionParser {
   }
 
   /**
-   * After an interruption such as a seek, the player has no window cue any more. The next content creates a new one.
+   * Forgets the window, because the player has dropped its cue after an interruption such as a seek. The next content
+   * creates a new one.
    */
   override reset(): void {
     this.windowId = '';

@@ -49,7 +49,10 @@ export class Format2Parser extends CaptionParser {
     super();
   }
 
-  /** After an interruption such as a seek, the player has no window cues any more. The next content adds them again. */
+  /**
+   * Makes the next content add all windows again, because the player has dropped their cues after an interruption such
+   * as a seek.
+   */
   override reset(): void {
     this.hasHandedOutWindows = false;
   }

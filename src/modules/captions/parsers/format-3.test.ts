@@ -75,7 +75,7 @@ test('texts go into the window that they name, else into the latest, else into o
     ['_', 50, 59, '6'],
   ]);
   const [ownWindow, , , , , secondOwn, movedWindow] = listWindows(cues);
-  // If the viewer drags one of these windows, the others follow.
+  // Windows in the same place share their id and parameters. So if the viewer drags one, the other follows.
   expect(secondOwn.id).toBe(ownWindow.id);
   expect(secondOwn.params).toBe(ownWindow.params);
   expect(movedWindow.id).not.toBe(ownWindow.id);

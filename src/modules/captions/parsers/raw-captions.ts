@@ -36,7 +36,7 @@ export class RawCaptionParser extends CaptionParser {
     this.decoder.clear();
   }
 
-  /** Throws an error if the data ends within a packet. */
+  /** Reads all texts of the data. Throws an error if the data end within a packet. */
   override parse(data: CaptionContent): CaptionCue[] {
     if (!(data instanceof DataView) || !isRawCaptionData(data)) return [];
     this.queuePairs(data);

@@ -26,7 +26,10 @@ const CONTROL_CHARACTERS = /[^\n -\uffff]/g;
 /** Matches positions such as "10%,end". */
 const PLACE = /^(\d+)(?:\.\d*)?(%?)(?:,(.*))?$/;
 
-/** Columns and rows of the grid of anchor points, from 0 to 2, for the words used in settings. */
+/**
+ * The words in a cue's settings, and the part of the text box that each stands for: from 0 (left or top) to 2 (right or
+ * bottom).
+ */
 const TEXT_COLUMNS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
   ['start', 0],
   ['middle', 1],
@@ -59,7 +62,9 @@ export class WebVttParser extends CaptionParser {
   }
 }
 
-/** Returns no cues for a block without a timing line, such as a comment or a style sheet. */
+/**
+ * Reads the cue of one block. Returns no cues for a block without a timing line, such as a comment or a style sheet.
+ */
 function readBlock(block: string, startOffset: number, windowParams: CaptionWindowParams): CaptionCue[] {
   const [line, startStamp, endStamp, settings] = TIMING_LINE.exec(block) ?? [];
   if (line === undefined) return [];
@@ -120,7 +125,7 @@ function decodeReferences(pieces: readonly Words[]): Words[] {
   return pieces.map((piece, i) => ({ ...piece, words: children[i]?.textContent ?? piece.words }));
 }
 
-/** Returns the time in milliseconds. */
+/** Converts a time such as "00:02.000" to milliseconds. */
 function readStamp(stamp: string): number {
   return Math.round(1000 * stamp.split(':').reduce((time, field) => 60 * time + Number(field), 0));
 }

@@ -51,7 +51,8 @@ export class LiveCaptionFetcher extends Disposable {
   private readonly hostStats = new HostStatsMap();
   private readonly fetched = new FetchedSegmentSet();
   /**
-   * The next request continues after this segment. After a seek, this is a marker for the segment at the new position.
+   * The segment that was requested last. After a seek, this is an empty marker at the new position, so that the next
+   * request is for the segment there.
    */
   private lastFragment: FragmentInfo | null = null;
   private pending: CancellablePromise<XMLHttpRequest> | null = null;
@@ -114,7 +115,7 @@ export class LiveCaptionFetcher extends Disposable {
     if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
     if (lastFragment.startTime > this.getMediaTime() + MAX_SECONDS_AHEAD) return null;
     const request = stream.getNextRequest(lastFragment);
-    // Waits if the segment has no duration yet, because its start isn't known either.
+    // Without a duration, the segment's start isn't known either. So the request waits until the duration is known.
     const isUnknown = !request?.fragments[0].duration;
     return isUnknown && !this.experiments.isEnabled('disable_captions_unknown_requests') ? null : request;
   }

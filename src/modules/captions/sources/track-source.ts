@@ -7,7 +7,7 @@ import type { CaptionParser } from '../parsers/caption-parser';
 /** The place of a caption segment in a live stream. Times are milliseconds. */
 export interface CaptionSegment {
   readonly start: number;
-  /** By how much the stream's own times are ahead of the player's. */
+  /** Milliseconds by which the stream's own times are ahead of the player's. */
   readonly timeOffset: number;
   readonly sequenceNumber: number;
 }
@@ -24,13 +24,13 @@ export abstract class CaptionTrackSource extends Disposable {
   isListed = false;
 
   /**
-   * `forBrowser`: lists tracks in a format that media elements can read. If the list fails to load, `onListed` isn't
-   * called.
+   * Loads the list of tracks. `forBrowser`: lists them in a format that media elements can read. If loading fails,
+   * `onListed` isn't called.
    */
   abstract fetchTrackList(onListed: () => void, forBrowser: boolean, audioTrack: AudioTrack | null): void;
   abstract fetchTrack(track: CaptionTrack, onContent: CaptionCallback): void;
 
-  /** Returns an empty text if a track isn't a single file. */
+  /** Returns the address of the track's file. Returns an empty text if the track isn't a single file. */
   getTrackUrl(_track: CaptionTrack): string {
     return '';
   }
@@ -40,7 +40,7 @@ export abstract class CaptionTrackSource extends Disposable {
     this.parser = null;
   }
 
-  /** Returns whether the next content doesn't continue the last one. Each interruption is reported only once. */
+  /** Returns true once after an interruption such as a seek: the next content then doesn't continue the last one. */
   takeResetFlag(): boolean {
     return false;
   }
@@ -73,7 +73,7 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
           onSuccess(ended);
         },
         onError: ({ status }) => {
-          // Doesn't retry if the request was cancelled, which also ends here, or if the service has rejected it.
+          // This also runs after a cancelled request. Retries neither that nor a request that the service has rejected.
           const isFinal = request !== this.request || (status >= 400 && status < 500);
           if (!isFinal) this.retryTimer.startAfterFailure();
         },

@@ -12,7 +12,7 @@ const LEFT_BUTTON_WIDTH = 220;
 
 type Bar = 'top' | 'bottom';
 
-/** The player's bars for which a window makes room, by the row of the window's anchor point. */
+/** The bar for which a window makes room. The index is the row of the window's anchor point: top, middle or bottom. */
 const bars: readonly (Bar | undefined)[] = ['top', undefined, 'bottom'];
 
 /**
@@ -85,8 +85,8 @@ export class CaptionPlace {
     const isHigh = !isLow && top < 100 / 3;
     const rise = (isLow ? this.measureBar('bottom') : isHigh ? -this.measureBar('top') : 0) + barLift;
     this.barBox = { ...box, top: box.top - rise };
-    // A window that moves up for others is attached to the bottom edge, because the style sheet moves it by its bottom
-    // margin.
+    // The style sheet moves windows up by their bottom margin. So a window that moves up for others is attached to the
+    // bottom edge.
     const hangsLow = isLow || barLift !== 0;
     const { left, right } = this.edges;
     this.edges = hangsLow ? { left, right, bottom } : { left, right, top };
@@ -95,7 +95,7 @@ export class CaptionPlace {
   }
 
   /**
-   * Moves the window clear of others, mostly up. The window then stays there, so that nobody loses the line he is
+   * Moves the window, mostly up, so that it covers no others. It stays there, so that nobody loses the line he is
    * reading. Also finds the window's place for when the bars are shown, because there is no new layout then. Returns
    * whether the window has moved.
    */

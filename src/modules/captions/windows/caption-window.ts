@@ -96,7 +96,7 @@ export class CaptionWindow extends UiElement {
     this.text.updateText(segments);
   }
 
-  /** Returns 0 if the text determines the width. */
+  /** Returns the window's width in pixels, or 0 if the window is as wide as its text. */
   protected getPreferredWidth(): number {
     return 0;
   }

@@ -9,9 +9,9 @@ export interface Box {
 }
 
 /**
- * Returns the top at which a box covers no neighbour: its own, or else the nearest one above, or else below. If there
- * isn't enough room, the box goes below `lowest`, or partly out of the player at the top, so that the others can be
- * read.
+ * Returns a new top for a box, so that it covers no neighbour. Prefers its own place, then the nearest one above, then
+ * the nearest one below. If there isn't enough room, the box goes below `lowest`, or partly out of the player at the
+ * top, so that the others can be read.
  */
 export function findFreeTop(
   { left, top, width, height }: Box,
@@ -20,7 +20,7 @@ export function findFreeTop(
   playerHeight: number,
 ): number {
   const beside = neighbours.filter((box) => box.left < left + width && left < box.left + box.width);
-  // Boxes that touch may share a pixel.
+  // A place also counts as free if the boxes overlap by a single pixel.
   const isFree = (place: number) =>
     place + height <= playerHeight + 1 &&
     beside.every((box) => place + height - 1 <= box.top || box.top + box.height - 1 <= place);

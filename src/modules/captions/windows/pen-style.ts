@@ -12,7 +12,7 @@ export interface PenSizes {
 type SpanStyle = Record<string, string>;
 
 interface StyleRule {
-  /** The fields of a text's style on which the CSS properties of this rule depend. */
+  /** The rule applies only if one of these fields differs from the style of the outer span. */
   readonly fields: readonly (keyof CaptionPenStyle)[];
   compute(pen: CaptionPenStyle, sizes: PenSizes): SpanStyle;
 }
@@ -102,7 +102,7 @@ function parseHexColor(text: string): number[] {
   return [1, 3, 5].map((start) => Number.parseInt(digits.slice(start, start + 2), 16));
 }
 
-/** Returns an empty text if `color` isn't a valid colour. */
+/** Returns the colour with its opacity as a CSS value. Returns an empty text if `color` is missing or invalid. */
 export function formatColor(color: string | undefined, opacity = 1): string {
   return isColorText(color) ? `rgba(${[...parseHexColor(color), opacity].join()})` : '';
 }

@@ -53,7 +53,7 @@ export class SampleAndHint extends Disposable {
     }
   }
 
-  /** Shows the hint for a moment, clear of `captions`, the first ones of the track. */
+  /** Shows the hint for a moment, where it doesn't cover the track's first `captions`. */
   showSettingsHint(trackName: string, captions: readonly CaptionCue[]): void {
     this.hideSettingsHint();
     this.gear ??= new UiComponent(makeSettingsIcon()).element;
@@ -63,7 +63,7 @@ export class SampleAndHint extends Disposable {
     this.hintTimer.start();
   }
 
-  /** False in small players and those without controls, which show no settings button. */
+  /** Whether the player shows a settings button. Small players and those without controls have none. */
   private hasSettingsButton(): boolean {
     const button = getPlayerRootElement(this.api).element.querySelector('.zvp-settings-button');
     return !!button?.getClientRects().length;

@@ -162,7 +162,10 @@ export class CastController extends EventPublisher<CastControllerEvents> {
 
   // The session
 
-  /** `isResumed`: whether an earlier page, or another part of this one, had already chosen the device. */
+  /**
+   * Makes this the current session. `isResumed`: whether an earlier page, or another part of this one, had already
+   * chosen the device.
+   */
   private setSession(session: ReceiverSession | null, isResumed = false): void {
     if (session === this.session) return;
     this.replaceSession(session);
@@ -204,7 +207,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
         log('No session for a device that is not of the cast platform.');
         return;
       }
-      // Resumes the session. It was started before this page loaded, because the page has none yet.
+      // This page has no session yet, so an earlier page has started it. Resumes that session.
       receiver.friendlyName = platform.unescape(receiver.friendlyName);
       this.setSession(new CastSession(this.screenService, receiver), true);
     } else if (isCast && this.session.receiver.receiverType !== CAST && this.isSameDevice(receiver)) {

@@ -53,7 +53,7 @@ export class CastFacade implements CastBridge {
     theme?: string,
     disablesDial?: boolean,
   ): void {
-    // Gives up in other browsers. Browsers related to Brisa pass this check, but loading the library fails later.
+    // Gives up unless this is Brisa or a browser related to it. In the related ones, loading the library fails later.
     if (!isBrisaBrowser() && !userAgentContains(' chrome/')) {
       log('Cannot initialize because not running Brisa');
       onDone(false);

@@ -5,7 +5,7 @@ import { getPageGlobal } from '../../../base/page/page-globals';
  * it, or it is loaded.
  */
 
-/** Returns undefined until the library has loaded. */
+/** Returns the functions of the cast platform, or undefined until its library has loaded. */
 export function getCastPlatform(): CastPlatform | undefined {
   return getPageGlobal<CastPlatform>('brisa.cast');
 }
@@ -78,7 +78,10 @@ export interface DialLaunchRequest {
   extraData?: { screenId?: string } | null;
 }
 
-/** Only the platform can create this object. */
+/**
+ * Tells the platform whether to start the app on the device. Only the platform's own constructor can create this
+ * object.
+ */
 export interface DialLaunchResponse {
   readonly doLaunch: boolean;
   readonly launchParameter?: string | null;
@@ -122,7 +125,7 @@ export interface CastPlatform {
   /** `CUSTOM`: a screen that the page has added to the list of devices. */
   ReceiverType: { CAST: string; DIAL: string; CUSTOM: string };
 
-  /** Calls one of the two callbacks. */
+  /** Sets the platform up, then calls one of the two callbacks. */
   initialize(config: ApiConfig, onSuccess: OnSuccess, onError: OnCastError): void;
   requestSession(onSuccess: OnSession, onError: OnCastError): void;
   addReceiverActionListener(listener: ReceiverActionListener): void;

@@ -85,7 +85,10 @@ export class CastSession extends LaunchedSession {
 
   private lookUp(): void {
     const { screenId, receiver } = this;
-    /** False if the device has reported another id in the meantime, or was stopped by the viewer. */
+    /**
+     * Whether the result of the search still matters. False if the device has reported another id since, or was stopped
+     * by the viewer.
+     */
     const isStillWanted = () => screenId === this.screenId;
     this.screenService.getAutomaticScreenByIds(
       receiver.label,

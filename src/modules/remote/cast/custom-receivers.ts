@@ -12,7 +12,7 @@ export class CustomReceivers {
     return !this.receivers.length;
   }
 
-  /** `current`: the device in use, which always stays in the list. */
+  /** Updates the page's entries in the platform's list. `current`: the device in use, whose entry always stays. */
   update(current: CastReceiver | undefined, onError: OnCastError): void {
     const screens = this.screenService.getOnlineScreens();
     const receivers = screens.map((screen) => this.find(screen) ?? makeReceiver(getLabel(screen), screen.name));

@@ -47,7 +47,7 @@ export class DialSession extends LaunchedSession {
 
   private joinRunningApp(screenId: string | undefined): void {
     const { respond, receiver } = this;
-    /** False if the viewer has stopped the device in the meantime. */
+    /** Whether the launch is still wanted. False if the viewer has stopped the device since. */
     const isStillWanted = () => respond === this.respond;
     this.screenService.getAutomaticScreenByIds(
       receiver.label,

@@ -6,7 +6,7 @@ import type { ScreenService } from '../screens/screen-service';
 import { type CastReceiver, getCastPlatform, type PlatformSession } from './cast-platform';
 
 export type ReceiverSessionEvents = {
-  /** Null if the session has failed or ended. */
+  /** The session has found its screen. Null if the session has failed or ended. */
   sessionScreen: [screen: RemoteScreen | null];
 };
 
@@ -28,7 +28,10 @@ export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEven
   /** Called when the platform has started the app on the device. */
   setCastSession(_session: PlatformSession): void {}
 
-  /** Returns the platform's session if the platform can send commands to the device itself. */
+  /**
+   * Returns the platform's session, by which commands can be sent to the device. Returns null if the device takes no
+   * commands from the platform.
+   */
   getPlatformSession(): PlatformSession | null {
     return null;
   }

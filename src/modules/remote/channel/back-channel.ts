@@ -54,8 +54,8 @@ export class BackChannel extends Disposable {
   }
 
   /**
-   * Called when the server reports that it has no open request on which to write messages. `time`: when the page sent
-   * the request that brought this report.
+   * Called when the server reports that it has no open request to write its messages on. `time`: when the page sent the
+   * request whose answer says so.
    */
   handleMissing(time: number): void {
     if (this.timer.isActive()) return;

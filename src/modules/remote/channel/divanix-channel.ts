@@ -43,7 +43,10 @@ export type DivanixChannelEvents = {
   handlerMessage: [message: ChannelMessage];
 };
 
-/** Sends commands and receives messages. If its channel breaks, it opens a new one. */
+/**
+ * Sends commands to the screen and receives its messages, through the pairing server. If the channel to that server
+ * breaks, opens a new one.
+ */
 export class DivanixChannel extends EventPublisher<DivanixChannelEvents> implements ChannelHandler {
   readonly reconnectTimer = this.registerDisposable(new ReconnectTimer(() => this.reconnect()));
   private channel: LongPollChannel | undefined;

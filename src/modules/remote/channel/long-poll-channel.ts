@@ -24,13 +24,13 @@ export interface ChannelHandler {
   onOpened(): void;
   onMessage(payload: unknown[]): void;
   onError(failure: RequestFailure): void;
-  /** `unsentMaps`: messages that weren't in any request. */
+  /** Called when the channel has closed. `unsentMaps`: messages that were never sent. */
   onClosed(unsentMaps: ChannelMap[]): void;
 }
 
 /**
- * Whether the server has a request to write on (0 or 1), the id of its last message, and the number of bytes that it
- * still has to write.
+ * The server's answer to sent messages: whether it has an open request to write on (0 or 1), the id of its last
+ * message, and the number of bytes that it still has to write.
  */
 type ForwardReply = [hasBackChannel: number, arrayId: number, backlogBytes: number];
 

@@ -41,7 +41,7 @@ export class LongPollRequest {
   private readonly watchdog: OneShotTimer;
   private isOver = false;
 
-  /** If there is a body, the request is a POST. */
+  /** Sends the request: a POST if there is a body, or else a GET. */
   constructor(
     url: string,
     body: string | undefined,
@@ -120,7 +120,7 @@ export function isWorthRetry({ code, status }: RequestFailure): boolean {
   return code !== ChannelError.UnknownSession && !(code === ChannelError.RequestFailed && status > 0);
 }
 
-/** Returns milliseconds. The first retry has no delay. */
+/** Returns the milliseconds to wait before a retry. The first retry has no delay. */
 export function getRetryDelay(retries: number): number {
   return (5000 + Math.floor(Math.random() * 10_000)) * retries;
 }

@@ -45,8 +45,8 @@ export class ReconnectTimer extends Disposable {
   }
 
   /**
-   * Reconnects now, and starts again with short pauses. Always plans another attempt, because commands are queued only
-   * while an attempt is planned.
+   * If an attempt is planned, makes it now. Then plans another one, because commands are queued only while an attempt
+   * is planned.
    */
   fireIfActive(): void {
     if (!this.isActive()) return;

@@ -80,8 +80,8 @@ export class SecondScreenClient extends Disposable {
   }
 
   /**
-   * The first client of the page creates what all its scripts share. `pageVideo`: the video to play if an earlier page
-   * of the tab was connected to a screen.
+   * Prepares this client. The page's first client also creates what all its scripts share. `pageVideo`: the video to
+   * play if an earlier page of the tab was connected to a screen.
    */
   initialize(castsThisTab: boolean, pageVideo: LaunchParams | null = null): void {
     const config = getConfigValue<ClientConfig>('QRX_CONFIG', { device: 'Desktop', app: 'zuvio-desktop' });
@@ -111,7 +111,7 @@ export class SecondScreenClient extends Disposable {
         if (sharedState.currentScreenId_) this.showCastStatus();
         return;
       }
-      // Reports changes of the available screens. If the cast platform is there, it does that.
+      // Without the cast platform, this client itself reports changes of the available screens.
       service.subscribe('onlineScreenChange', publishAvailabilityChange);
       // Makes players refresh their lists of devices, which may still offer the cast platform.
       publishAvailabilityChange();
@@ -248,7 +248,7 @@ export class SecondScreenClient extends Disposable {
     return this.findScreen(getSessionScreenId());
   }
 
-  /** `key`: id of the screen, or of its device in the local network. */
+  /** Returns the screen with this key: its id, or that of its device in the local network. */
   findScreen(key: string | null | undefined): RemoteScreen | undefined {
     return this.getScreenService()
       .getScreens()

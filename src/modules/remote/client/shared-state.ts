@@ -32,7 +32,7 @@ export function findOtherFrames(frame: Window = window.top ?? window): Window[] 
   return found;
 }
 
-/** Browsers don't let a page read the address of another site's frame. */
+/** Returns false for a frame of another site, because browsers don't let the page read its address. */
 function isReadable(frame: Window): boolean {
   try {
     return Boolean(frame.location.href);

@@ -88,7 +88,10 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     return this.registerDisposable(new OneShotTimer(callback, delay));
   }
 
-  /** With `launchParams`, the screen starts that video. Without them, it continues what it plays. */
+  /**
+   * Connects to the screen. With `launchParams`, the screen starts that video. Without them, it continues what it
+   * plays.
+   */
   connect(reason: ConnectReason, launchParams?: LaunchParams | null): void {
     const session = getStoredChannelSession();
     if (launchParams) {
@@ -266,7 +269,7 @@ const describePlayer = (context: RemotePlayerContext) => {
   return JSON.stringify([playerState, volume, muted, context.getCurrentTime(), trackData]);
 };
 
-/** In seconds. An earlier start isn't worth a seek, so the video starts at 0. */
+/** In seconds. If the video would start earlier than this, it starts at 0, because a seek isn't worth it. */
 const MIN_START_TIME = 5;
 
 function toPlaylistParams({ videoId, currentTime, index, ...others }: LaunchParams): Record<string, unknown> {

@@ -86,7 +86,7 @@ export class RemotePlayerContext {
     if (data) this.update(data);
   }
 
-  /** The values as last set. `playerTime` doesn't include the time that has passed since. */
+  /** The values as last set. `playerTime` is the position at that moment, without the time played since. */
   get values(): Readonly<RemotePlayerContextData> {
     return this.data;
   }
@@ -140,7 +140,10 @@ export class RemotePlayerContext {
     return this.data.seekableEnd + this.getLiveProgress();
   }
 
-  /** Returns undefined if the video isn't live. */
+  /**
+   * Returns when the shown moment of a live video reached the service, in seconds since 1970. Returns undefined if the
+   * video isn't live.
+   */
   getLiveIngestionTime(): number | undefined {
     const { liveIngestionTime } = this.data;
     return liveIngestionTime === undefined ? undefined : liveIngestionTime + this.getElapsed();

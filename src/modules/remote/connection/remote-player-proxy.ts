@@ -91,14 +91,17 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
     for (const key of this.forwardingKeys.splice(0)) this.connection?.unsubscribeByKey(key);
   }
 
-  /** Returns a copy. Changes to it take effect when it is passed to `setContext`. */
+  /**
+   * Returns a copy of the known state of the screen's player. Changes to the copy take effect when it is passed to
+   * `setContext`.
+   */
   getContext(): RemotePlayerContext {
     return new RemotePlayerContext(this.connection?.getPlayerContextData());
   }
 
   /**
-   * Changes the connection's context. Other listeners of the connection get events for that, but those of this proxy
-   * don't.
+   * Sets the known state of the screen's player. Other listeners of the connection get events for that, but this
+   * proxy's own don't.
    */
   setContext(context: RemotePlayerContext): void {
     this.stopForwarding();
@@ -166,7 +169,7 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
     this.publish('remotePlayerChange');
   }
 
-  /** `volume`: from 0 to 100. */
+  /** Sets the screen's volume, from 0 to 100. */
   setVolume(volume: number, muted: boolean): void {
     this.whenConnected(() => {
       const context = this.getContext();

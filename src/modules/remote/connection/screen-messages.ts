@@ -65,7 +65,7 @@ export class ScreenMessages {
 
   constructor(private readonly host: ScreenMessageHost) {}
 
-  /** Throws an error if the message is broken. */
+  /** Takes over what a message reports. Throws an error if the message is damaged. */
   handle({ action, params }: ChannelMessage): void {
     const text = Object.keys(params).length ? `, params=${describeParams(params)}` : ' {}';
     writeDebugLog('conn', `Received: action=${action}${text}`);
@@ -187,7 +187,8 @@ const toDevice = (record: ConstructorParameters<typeof RemoteDevice>[0]) => new 
 const secretFields = ['localChannelEncryptionKey', 'authCode'];
 
 /**
- * Describes parameters for the log, which others can read. Leaves out codes and keys, even inside the texts of devices.
+ * Describes a message's parameters for the log, which others can read. Leaves out sign-in codes and encryption keys,
+ * also in values that are JSON texts themselves, such as `device`.
  */
 function describeParams(params: unknown): string {
   return JSON.stringify(params, (key, value) => {

@@ -81,7 +81,10 @@ export class PairingServerApi {
     });
   }
 
-  /** `onTokens` gets the tokens of the screens that the server knows. Keys are the screens' ids. */
+  /**
+   * Requests new tokens for these screens. `onTokens` gets those of the screens that the server knows. Keys are the
+   * screens' ids.
+   */
   requestTokens(
     screens: readonly RemoteScreen[],
     onTokens: (tokens: Map<string, string>) => void,
@@ -95,7 +98,7 @@ export class PairingServerApi {
     );
   }
 
-  /** `onStatus` gets for each token that the server knows whether its screen is online. */
+  /** Asks which screens are online. `onStatus` gets the answer for each token that the server knows. */
   requestAvailability(
     tokens: readonly string[],
     onStatus: (status: Map<string, boolean>) => void,

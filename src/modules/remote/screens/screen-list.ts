@@ -23,7 +23,7 @@ export class ScreenList extends EventPublisher<ScreenListEvents> {
     return !!screen && this.screens.some(({ id }) => id === screen.id);
   }
 
-  /** `key`: id of the screen, or of its device in the local network. */
+  /** Returns the screen with this key: its id, or that of its device in the local network. */
   get(key: string): RemoteScreen | undefined {
     return this.screens.find((screen) => screen.matches(key));
   }

@@ -120,7 +120,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     return frame;
   }
 
-  /** Returns the frame that shows the ads. If there are several, the frame never closes by itself. */
+  /** Returns the frame that shows the ads. A frame with several ads never closes by itself. */
   private chooseFrame(elements: readonly HTMLElement[], close: (() => void) | undefined): OverlayFrame {
     const { servicePlayerMode } = adsSdkSettings;
     const isSingle = elements.length === 1 || (servicePlayerMode && this.isText());
@@ -192,7 +192,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
 
   // Events of the overlay
 
-  /** Reports the impression and the start, only the first time. */
+  /** Reports the impression and the start of an ad when the ad is seen for the first time. */
   private onItemView({ creative, tracker }: OverlayItem): void {
     creative.setCreativeViewHandler(() => {});
     this.dispatchAdEvent('impression');

@@ -155,7 +155,7 @@ export class NonlinearAdsManager extends AdsManager {
       popup.openAdInfoPopup(button.closest('.html5-video-player'), this.adInfoEvents),
     );
     for (const type of adInfoEvents) this.adInfoEvents.listen(type, () => this.onAdInfoEvent(type));
-    // The viewer has muted the ad.
+    // Closes the overlay when the viewer mutes the ad.
     this.adInfoEvents.listen('MUTE_AD', () => this.closeOverlay(true));
   }
 
@@ -259,7 +259,7 @@ export class NonlinearAdsManager extends AdsManager {
 }
 
 /**
- * Returns the ad's overlay, or nothing if it can't be seen. An overlay that the page shows elsewhere can be seen, too.
+ * Returns the ad's overlay. Returns nothing if the overlay is invisible, unless the page shows its content elsewhere.
  */
 export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | undefined {
   const creative: Creative | undefined = ad?.selectedCreative;

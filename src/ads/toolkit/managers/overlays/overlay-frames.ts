@@ -27,7 +27,7 @@ const makeDiv = (...classes: string[]) => {
   return element;
 };
 
-/** Shows an overlay, which fades after a while. If there is a `close` callback, it is called after that. */
+/** Shows an overlay, which fades after a while. Shortly after that, calls `close`, if there is such a callback. */
 export class OverlayFrame extends Disposable {
   readonly displayElement = makeDiv('adDisplay');
   private element: HTMLElement | undefined;
@@ -66,7 +66,7 @@ export class OverlayFrame extends Disposable {
 
   protected addOverlay(overlay: HTMLElement, place: Node | null = null): void {
     this.displayElement.insertBefore(overlay, place);
-    // The ads manager counts views by this event.
+    // Tells the ads manager that the overlay is shown.
     overlay.dispatchEvent(new Event('creativeview', { bubbles: true, cancelable: true }));
   }
 

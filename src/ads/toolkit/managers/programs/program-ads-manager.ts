@@ -7,7 +7,7 @@ import { parseCompanionAdsXml } from '../../parsing/resource-parser';
 import { getActivityEvents } from '../activity-link';
 import { type AdContent, AdsManager, type ViewMode } from '../ads-manager';
 
-/** Base for creatives that are programs: they draw the ad and report its events themselves. */
+/** Base of managers for ads that are programs. Such a program draws the ad and reports its events itself. */
 export abstract class ProgramAdsManager extends AdsManager {
   /** True if the ad replaces the content, false if it lies over it. */
   protected linear = true;
@@ -30,14 +30,14 @@ export abstract class ProgramAdsManager extends AdsManager {
     this.events.listen(getActivityEvents(), activityTypes, this.onActivityMonitorEvent);
   }
 
-  /** Selects the program among the creative's files. */
+  /** Selects the file with this address among the creative's files. This file is the program to run. */
   protected selectProgramFile(url: string): void {
     const creative = this.currentAd?.selectedCreative;
     if (!(creative instanceof LinearCreative)) return;
     creative.selectedMediaFile = creative.mediaFiles.find((file) => file.url === url) ?? creative.selectedMediaFile;
   }
 
-  /** Uses the companions that the program names if the ad server has sent none. */
+  /** If the ad server has sent no companions, uses those that the program names. */
   protected takeCompanions(xml: unknown): void {
     const ad = this.currentAd;
     if (!ad || ad.companionGroups.length > 0 || typeof xml !== 'string') return;

@@ -62,7 +62,10 @@ function listSurveyOptions(known: unknown): string {
   return [...new Set(options)].join(' ');
 }
 
-/** Returns the ad server's data for its program. A survey in the player also gets the reasons for which it is shown. */
+/**
+ * Returns the data that the ad server has sent for the ad's program. A survey in the player also gets the reasons for
+ * which it is shown.
+ */
 export function buildCreativeData(ad: VastAd, url: string, { surveyCreativeData }: AdsRenderingSettings): string {
   const sent = ad.selectedCreative?.rawAdParameters ?? '';
   const data = adsSdkSettings.servicePlayerMode ? completeCreativeData(ad, sent) : sent;

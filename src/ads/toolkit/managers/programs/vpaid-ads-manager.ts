@@ -308,7 +308,8 @@ export class VpaidAdsManager extends ProgramAdsManager {
   }
 
   /**
-   * Whether the remaining time should have changed, but hasn't. In surveys, it may stop while they wait for an answer.
+   * Whether the remaining time should have changed, but hasn't. In a survey, the time may stop while the survey waits
+   * for an answer.
    */
   private isStuckAt(time: number): boolean {
     const { duration, isPaused, remainingTime } = this;

@@ -97,7 +97,10 @@ export class AdBreakAnswers extends Disposable {
     this.index++;
   }
 
-  /** Sets the ad's number in the whole break. A source that hasn't answered yet counts as one ad. */
+  /**
+   * Sets the ad's number in the break, and the number of all ads in the break. A source that hasn't answered yet counts
+   * as one ad.
+   */
   numberAd({ podInfo }: VastAd): void {
     const countAds = (answers: readonly AdBreakAnswer[]) => answers.reduce((sum, { ads }) => sum + ads.length, 0);
     podInfo.totalAds = countAds(this.answers) + this.sources.length - this.askedCount;

@@ -56,9 +56,9 @@ export class AdBreakController extends EventDispatcher {
 
   constructor(
     readonly sources: readonly AdBreakSource[],
-    /** In seconds; -1 means after the content. */
+    /** Start of the break in seconds; -1 means after the content. */
     readonly timeOffset: number,
-    /** 0 before the content, -1 after it, otherwise the number of the break within it. */
+    /** Number of the break within the content, starting at 1. A break before the content has 0, one after it has -1. */
     readonly podIndex: number,
     private readonly owner: AdBreakOwner,
   ) {
@@ -188,7 +188,7 @@ export class AdBreakController extends EventDispatcher {
     managerEvents.listen(manager, 'adError', this.onManagerError);
     managerEvents.listen(manager, 'contentPauseRequested', this.onPauseRequest);
     managerEvents.listen(manager, 'contentResumeRequested', this.onAnswerPlayed);
-    // A program that lies over the content ends only with "allAdsCompleted": it has nothing to resume.
+    // At the end of a program that lies over the content, only "allAdsCompleted" is raised: the content plays already.
     managerEvents.listen(manager, 'allAdsCompleted', this.onAnswerPlayed);
     managerEvents.listen(manager, ['userClose', 'autoClose'], ({ type }) => this.dispatchEvent(type));
   }

@@ -10,7 +10,10 @@ const POLL_INTERVAL = 250;
 /** The end of the content counts as reached this many seconds earlier, because durations are often rounded. */
 const END_TOLERANCE = 2;
 
-/** How many seconds before a break something happens. Without a value, it never happens for breaks in this place. */
+/**
+ * How many seconds before a break the tracker raises an event: `midroll` for breaks within the content, `postroll` for
+ * the break after it. Undefined if there is no early event.
+ */
 interface CueLead {
   readonly midroll?: number;
   readonly postroll?: number;
@@ -107,8 +110,8 @@ export class CueTracker extends EventDispatcher {
   }
 
   /**
-   * Returns the last break that the content has passed, and the last independent one (those come in addition to the
-   * others).
+   * Returns the last break that the content has passed. Also returns the last independent break, because independent
+   * breaks come in addition to the others.
    */
   private getDueEntries(): CueEntry[] {
     const passed = this.entries.filter(
@@ -159,8 +162,8 @@ export class CueTracker extends EventDispatcher {
   }
 
   /**
-   * Whether the viewer's position counts for this break. While the viewer pauses, only the break before the content may
-   * play.
+   * Whether the tracker runs, so that the break may play. The break before the content may also play while the tracker
+   * is paused.
    */
   private isFollowing({ timeOffset }: CueEntry): boolean {
     return this.timer !== undefined || timeOffset <= PREROLL_OFFSET;

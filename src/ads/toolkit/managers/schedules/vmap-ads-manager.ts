@@ -25,7 +25,7 @@ const PREFETCH_TIME = 4;
 
 /**
  * Plays a schedule: follows the content, and loads and plays the ads of each break when it is due. Ends after the last
- * break; until then, the loader only accepts requests for breaks. Events of the tracker are handled one at a time.
+ * break; until then, the loader only accepts requests for breaks. Events of the `CueTracker` are handled one at a time.
  */
 export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner {
   override readonly kind = 'schedule';
@@ -34,7 +34,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   /** The breaks that haven't ended yet, in the order of the schedule. */
   private readonly breaks = new Set<AdBreakController>();
   private currentBreak: AdBreakController | undefined;
-  /** The last break that has paused or resumed the content. The content no longer waits for this break. */
+  /** The break that was the last to pause or resume the content. The content no longer waits for this break. */
   private settledBreak: AdBreakController | undefined;
   private cueTracker: CueTracker | undefined;
   private frequencyCap: AdBreakFrequencyCap | undefined;
@@ -120,7 +120,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   // Breaks that are due
 
-  /** No break is due until `startCueTracker` is called. Call this while the viewer pauses or seeks. */
+  /** Stops checking for breaks until `startCueTracker` is called. Call this while the viewer pauses or seeks. */
   pauseCueTracker(): void {
     this.cueTracker?.pauseCueTracker();
   }
@@ -212,8 +212,8 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       laterEntry.isRequested = true;
       this.cueTracker?.addEntry(laterEntry);
       this.releaseEventOf(adBreak);
-      // Raises the event without an ad, because `currentBreak` isn't set: for an ad, the player would make room
-      // already.
+      // Lets the content play until the overlay appears. The event contains no ad, because `currentBreak` isn't set. So
+      // the player doesn't make room for the overlay yet.
       this.resumeContent();
     } else {
       this.currentBreak = adBreak;
@@ -240,7 +240,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.releaseEventOf(this.currentBreak);
   }
 
-  /** Skips breaks over which the viewer has jumped during an ad: this ad counts for them, too. */
+  /** If the viewer has jumped past another break during an ad, skips that break: one ad is enough. */
   private dropPassedBreaks(): void {
     for (const adBreak of this.cueTracker?.getPassedBreaks() ?? []) {
       if (adBreak !== this.currentBreak) this.disposeBreak(adBreak);
@@ -249,7 +249,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private onBreakCompleted(adBreak: AdBreakController): void {
     this.disposeBreak(adBreak);
-    // The content hasn't started, because it has waited for this break. It must not wait for another one.
+    // If the content hasn't started yet, it has waited for this break. Starts it now, before any other break.
     if (!this.hasContentStarted) this.resumeContent();
     const isOver = this.isContentCompleted && !adsSdkSettings.servicePlayerMode;
     if (this.breaks.size === 0 || isOver) this.completeAllAds();
@@ -293,7 +293,8 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.loader.acceptsPublicRequests = true;
     sendAdsSdkLogPing(SCHEDULE_LOG_ID, { cmpl: true });
     this.dispatchAdEvent('allAdsCompleted');
-    // Without a break after the content, the session has already ended together with the content.
+    // Ends the session after the break that follows the content. Without such a break, the session has ended with the
+    // content.
     if (this.schedule.breaks.has(POSTROLL_OFFSET)) this.resetAdSession();
   }
 

@@ -4,8 +4,8 @@ import type { AdUi } from '../../display/ad-ui';
 import type { VastAd } from '../../model/vast-ad';
 
 /**
- * Flags that replace the time limit for loading, each with the flag for its value. If several are on, the last one
- * counts.
+ * The first flag of each pair turns on another time limit for loading, and the second one contains this limit. If
+ * several are on, the last pair counts.
  */
 const timeoutFlags: readonly (readonly [isUsed: string, milliseconds: string])[] = [
   ['use_variable_load_timeout', 'variable_load_timeout_ms'],
@@ -20,7 +20,10 @@ function getLoadTimeout({ loadTimeout }: AdsRenderingSettings): number {
   );
 }
 
-/** The extensions in which ad servers send tracking addresses for the annotation over an ad. The last one counts. */
+/**
+ * The extensions in which ad servers send tracking addresses for the annotation over an ad. If several contain the same
+ * address, the last one counts.
+ */
 const annotationExtensions = ['Adlume', 'brenta', 'ULMAR'] as const;
 const annotationEvents: readonly (readonly [name: string, event: string])[] = [
   ['cta_annotation_clicked', 'annotation_click'],

@@ -22,7 +22,7 @@ export const showsAdvertiserDomain = () => adsSdkSettings.servicePlayerMode && !
 const preSkipExperiments = [324123001, 324123021];
 const SKIP_EXPERIMENT = 420706069;
 
-/** Applies the experiments with other skip buttons, in which some pages take part. */
+/** Turns on other skip buttons if the page takes part in an experiment with them. */
 export function applySkipExperiments(): void {
   if (preSkipExperiments.some(isAdsExperimentActive)) adsSdkSettings.preSkipLayout = true;
   if (isAdsExperimentActive(SKIP_EXPERIMENT)) adsSdkSettings.skipExperiment = true;
@@ -41,7 +41,7 @@ export function buildAdUiConfig(
   const learnMore = showsAdvertiserDomain() || isAnnotated || Boolean(ad.extensions.Adlume?.showsAnnotations);
   const isBumper = ad.isBumper();
   const skipOffset = isBumper ? undefined : getSkipOffset(ad);
-  // Outside the player, such an ad needs the toolkit's full UI. The ads after it get the full UI, too.
+  // Outside the player, some ads need the toolkit's full UI. The ads after such an ad get the full UI, too.
   if (!servicePlayerMode && (learnMore || needsFullUi(ad, settings, hasFreeTouch))) {
     settings.adClickThrough = settings.useFullAdUi = true;
   }

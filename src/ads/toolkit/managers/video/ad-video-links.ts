@@ -59,8 +59,8 @@ export class AdVideoLinks {
   }
 
   /**
-   * Reports a view of the ad, which is a video of the service. In its own player, the service counts views without
-   * this.
+   * Reports a view of the ad, which is a video of the service. Not needed in the service's own player, which counts
+   * views itself.
    */
   sendStatsPing(): void {
     const { ad, manager, player } = this.playback;

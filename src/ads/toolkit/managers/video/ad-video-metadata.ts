@@ -166,7 +166,8 @@ export class AdVideoLookup extends Disposable {
     let cardsXml = hasCardsBesideDrawer(ad) ? (InfoCards?.xml ?? '') : '';
     if (hasCallToAction && channel) cardsXml = buildWebsiteCardInfoCardsXml(ad, channel);
     const trackingXml = InfoCardsTracking?.xml;
-    // The player waits for the cards of such an ad, so it gets at least a blank text.
+    // If an ad has a card with a link to the advertiser, the player waits for its cards. So it gets at least a blank
+    // text.
     if (!cardsXml && !trackingXml && hasCallToAction) cardsXml = ' ';
     player.addInfoCardXml(ad.serviceVideoId!, cardsXml || undefined, trackingXml);
   }

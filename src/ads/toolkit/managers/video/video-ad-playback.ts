@@ -242,7 +242,7 @@ export class VideoAdPlayback extends Disposable {
     adUi?.setAdStarted();
   }
 
-  /** On pages that draw companions by themselves, raises the event at which they show the ad's companion. */
+  /** Some pages draw the ad's companion by themselves. Raises the event that tells them to show it. */
   showPageCompanion(): void {
     const { servicePlayerMode, pageRendersCompanions } = adsSdkSettings;
     const { companionsAllowed, playerRenderer } = this.ad;

@@ -39,7 +39,9 @@ export class VideoAdsManager extends AdsManager {
     latency.setLatencyParameter('qqid', ads[0]?.getViralQueryId() ?? '');
   }
 
-  /** Numbers the video ads. In the service's player, only the first one counts. */
+  /**
+   * Sets the number of each video ad, and how many there are. In the service's player, only the first video ad counts.
+   */
   private numberLinearAds(): void {
     const linearAds = this.ads.filter((ad) => ad.getLinearCreative());
     const totalAds = adsSdkSettings.servicePlayerMode ? Math.min(linearAds.length, 1) : linearAds.length;
@@ -164,7 +166,10 @@ export class VideoAdsManager extends AdsManager {
     if (isHidden && adsSdkSettings.pageRendersCompanions) this.dispatchAdEvent('zuvioVantorCompanionHide');
   }
 
-  /** Reports the end to the ad's servers first, because listeners may dispose the manager. */
+  /**
+   * Reports the end of the ad, then starts the next one. The ad's servers get the report before listeners do, because a
+   * listener may dispose the manager.
+   */
   completeAd(endcapEvent?: 'video_card_endcap_dismiss' | 'video_card_endcap_collapse'): void {
     if (endcapEvent) this.tracker.trackEvent(endcapEvent);
     this.tracker.trackEvent('instreamAdComplete');
@@ -204,7 +209,8 @@ export class VideoAdsManager extends AdsManager {
     this.pingAdErrorUrls(error);
     const isLast = !this.hasNextAd();
     if (isLast && !this.hasShownAd) this.companions.emptyCompanionSlots();
-    // If other ads were shown, and the last one can't even be loaded, its error is only logged.
+    // Raises "log" in place of "adError" if another ad follows, or if other ads were shown and the last one can't even
+    // be loaded.
     if (isLast && (this.playback || !this.hasShownAd)) this.dispatchEvent(new AdErrorEvent(error));
     else this.dispatchAdEvent('log', error);
     if (this.isDisposed()) return;
@@ -361,7 +367,7 @@ export class VideoAdsManager extends AdsManager {
     super.releaseResources();
   }
 
-  /** Resets the toolkit's own media element, because phones would keep showing the ad's last picture. */
+  /** Resets the toolkit's own media element, because phones would keep showing the ad's last video frame. */
   private releaseOwnElement(): void {
     const { player } = this;
     if (!player.isPaused() && !player.isEnded()) player.pause();
