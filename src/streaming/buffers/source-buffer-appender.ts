@@ -1,20 +1,16 @@
 import { logError } from '../../base/logging/error-log';
 import { isMp4Format } from '../../media/media-format';
-import { renameBoxesToSkip } from '../../media/mp4/box-reader';
-import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getRepresentation } from '../../media/representations/representation';
 import { ByteRange } from '../../media/segments/byte-range';
-import { setChunkStartTime } from '../../media/segments/chunk-timing';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
-import { MediaChunk } from '../../media/segments/media-chunk';
+import type { MediaChunk } from '../../media/segments/media-chunk';
 import { BufferFeature, type FilePlace, type MediaSourceBuffer } from '../../media/source-buffers';
 import type { MediaTime } from '../../media/time-lines';
 import { formatTimeRanges, getRangeEndAt } from '../../media/time-ranges';
-import { readUntrusted } from '../../media/untrusted-data';
-import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { returnMemory } from '../media-memory';
 import type { RequestScheduler } from '../requests/request-scheduler';
+import { copyStartingAtZero, cutWebmInit, hideMp4Init } from './chunk-copies';
 import { FramePackingSeiFilter } from './frame-packing-filter';
 import { FullBufferRelief } from './full-buffer-relief';
 import type { StreamTrack } from './stream-track';
@@ -395,34 +391,4 @@ function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): 
       track.recordAppended(appended);
     }
   }
-}
-
-/** Returns a copy of the chunk whose media starts at time 0, or null if its times can't be changed. */
-function copyStartingAtZero({ info, buffer, range }: MediaChunk): MediaChunk | null {
-  const copy = new MediaChunk(info, buffer.slice(), range);
-  return setChunkStartTime(copy, 0) ? copy : null;
-}
-
-function hideMp4Init(chunk: MediaChunk): MediaChunk {
-  const view = chunk.getChunkDataView();
-  readUntrusted(() => {
-    renameBoxesToSkip(view, Mp4BoxType.moov);
-    renameBoxesToSkip(view, Mp4BoxType.ftyp);
-  }, undefined);
-  return copyWithoutInit(chunk, chunk.range.start);
-}
-
-function cutWebmInit(chunk: MediaChunk): MediaChunk {
-  const reader = new EbmlReader(chunk.getChunkDataView());
-  const hasCluster = readUntrusted(
-    () => reader.enterSegmentIfHeader() && reader.findElement(WebmId.Cluster, true),
-    false,
-  );
-  return hasCluster ? copyWithoutInit(chunk, chunk.range.start + reader.position) : chunk;
-}
-
-function copyWithoutInit({ info, buffer, range, receivedRange, liveMetadata }: MediaChunk, start: number): MediaChunk {
-  const copy = new MediaChunk(info, buffer, new ByteRange(start, range.end), receivedRange);
-  copy.liveMetadata = liveMetadata;
-  return copy;
 }

@@ -9,6 +9,7 @@ import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
 import { BufferedMedia } from './buffered-media';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
+import { covers, isSameEnd, isSamePiece, makeResumeMarker } from './fragment-pieces';
 import { fixInitSegment } from './init-segment-fixes';
 import { TOLERANCE } from './media-changes';
 import { MediaDataProcessor } from './media-data-processor';
@@ -390,52 +391,4 @@ export class StreamTrack {
     const { lastAppended } = this;
     return !!lastAppended && getRepresentation(lastAppended).isEndOfStream(lastAppended);
   }
-}
-
-function isSamePiece(piece: FragmentInfo, other: FragmentInfo | null): boolean {
-  return (
-    piece.isSameFragment(other) &&
-    piece.range?.start === other!.range?.start &&
-    piece.range?.end === other!.range?.end &&
-    piece.offset === other!.offset &&
-    piece.length === other!.length
-  );
-}
-
-/**
- * Whether both fragments are pieces of one segment. If they are parts of a file, they must also end at the same byte.
- */
-function isSameEnd(fragment: FragmentInfo, other: FragmentInfo | undefined): boolean {
-  return fragment.isSameFragment(other, getRepresentation(fragment).isRangeIndexed());
-}
-
-/** Whether `entry` is a part of what `fragment` fetches. */
-function covers(fragment: FragmentInfo, entry: FragmentInfo): boolean {
-  if (entry.stream !== fragment.stream) return false;
-  const start = fragment.offset;
-  const end = start + fragment.length;
-  const entryEnd = entry.offset + entry.length;
-  if (fragment.range && entry.range) {
-    const shift = entry.range.start - fragment.range.start;
-    return entry.offset + shift >= start && entryEnd + shift <= end;
-  }
-  return (
-    entry.sequenceNumber === fragment.sequenceNumber &&
-    entry.offset >= start &&
-    (entryEnd <= end || fragment.endsSegment)
-  );
-}
-
-/**
- * Returns an empty piece that marks where the track continues after a dropped request. Null if only headers had
- * arrived: then the track starts anew.
- */
-function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
-  const [first] = request.info.fragments;
-  const received = request.slicer?.lastDelivered;
-  if ((received ?? first).isHeaderFragment()) return null;
-  const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received ?? first;
-  return received
-    ? new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0)
-    : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
 }
