@@ -95,7 +95,9 @@ export class MediaSourceWrapper extends Disposable {
     return this.readState('closed') === 'closed';
   }
 
-  /** Whether the browser wants no media for now, which saves battery. Only a `ManagedMediaSource` ever does so. */
+  /**
+   * Whether the browser wants no media for now, which saves battery. Only a `ManagedMediaSource` ever refuses media.
+   */
   isRestWanted(): boolean {
     return (this.mediaSource as { streaming?: boolean }).streaming === false;
   }

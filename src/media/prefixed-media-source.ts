@@ -1,7 +1,7 @@
 import type { PlatformSourceBuffer } from './source-buffers';
 import { createTimeRanges } from './time-ranges';
 
-/** A media element of old browsers. It has no `MediaSource`, but takes media by methods of its own. */
+/** A media element of old WebKit browsers. It has no `MediaSource`, but takes media by methods of its own. */
 export interface PrefixedSourceElement extends HTMLMediaElement {
   readonly webkitMediaSourceURL: string;
   readonly webkitSourceState: number;

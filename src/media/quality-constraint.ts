@@ -2,9 +2,9 @@ import type { MediaFormat } from './media-format';
 import { isQualityName, type QualityName, qualityHeights } from './quality-names';
 
 /**
- * Why a constraint was set. Reported with every change of the video format: p no reason, s stored preference, r player
- * size, o device, d default caps, c quality forced by the video, m requested through the API, a automatic again, b
- * stalls, e low engagement, v background, u chosen by the server, i first choice.
+ * Why a constraint was set. Reported with every change of the video format: p no reason, s the page's preset or the
+ * viewer's stored preference, r player size, o device, d default caps, c quality forced by the video, m requested
+ * through the API, a automatic again, b stalls, e low engagement, v background, u chosen by the server, i first choice.
  */
 export type QualityReason = 'p' | 's' | 'r' | 'o' | 'd' | 'c' | 'm' | 'a' | 'b' | 'e' | 'v' | 'u' | 'i';
 

@@ -39,7 +39,7 @@ function defineReadyQueue(): void {
       try {
         callback();
       } catch {
-        // Ignores an error in a callback, because the others must still run.
+        // Ignores an error in a callback, because the other callbacks must still run.
       }
     }
   });

@@ -16,7 +16,7 @@ const SEEK_TIMEOUT_MS = 10_000;
 const END_MARGIN_SECONDS = 0.1;
 const NUDGE_SECONDS = 0.1;
 /**
- * Some devices play live streams with a player of their own, which must stay this many seconds behind the broadcast.
+ * On Apple TVs, live streams play in a player of the device, which must stay this many seconds behind the broadcast.
  */
 const NATIVE_LIVE_DELAY_SECONDS = 30;
 

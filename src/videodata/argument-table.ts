@@ -19,7 +19,7 @@ export type ArgumentRow<Target> = {
 
 export type ArgumentTable<Target> = readonly ArgumentRow<Target>[];
 
-/** Runs `read`, and logs its exception, if any: one damaged argument mustn't stop the others. */
+/** Runs `read`, and logs its exception, if any: after a damaged argument, all other arguments must still be read. */
 function attempt(read: () => void): void {
   try {
     read();

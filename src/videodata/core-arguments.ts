@@ -42,7 +42,7 @@ const firstText = (value: unknown, current: string | undefined) => current || te
 /** Whether media source extensions are switched off, by the value "0". Later values don't switch them on again. */
 const isDashRefused = (value: unknown, current: boolean) => current || String(value) === '0';
 
-/** Whether viewers can seek in the live video. iOS before version 5 can't do so in an HLS playlist. */
+/** Whether viewers can seek in the live video. iOS before version 5 can't seek in an HLS playlist. */
 function canSeekInLive(value: unknown): boolean {
   return isOne(value) && (isMediaSourceAvailable() || !(getIosVersion() < 5));
 }

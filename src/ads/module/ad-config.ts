@@ -42,7 +42,7 @@ export class AdConfig {
   readonly invideo = this.readFlag('invideo') && !this.noOverlays;
   /** Allows ads in the slot beside the player. */
   readonly mpu = this.readFlag('mpu') && !this.noOverlays;
-  /** Allows ads in place of the video that come from the contextual ad network. */
+  /** Allows ads of the contextual ad network: in place of the video and, with `sffb`, also beside the player. */
   private readonly morv = this.readFlag('morv');
   readonly zeltSkippableInstream = this.morv && this.paxon;
   readonly zeltStandardInstream = this.morv && this.instream && !this.readFlag('no_zelt_instream');

@@ -17,7 +17,10 @@ const impressionCodes: Readonly<Record<string, string>> = {
 
 type BridgeEvents = Record<string, [impression: { queryId: string; viewabilityString: string }]>;
 
-/** Connects the player with ads that the page shows by itself. */
+/**
+ * Lets an ads library of the page ask for an ad's video data and report impressions. Nothing in this repository
+ * provides that data or listens to the impressions.
+ */
 export class AdsBridgeRegistry extends EventPublisher<BridgeEvents> {
   /** Functions that describe an ad's video, by the ad's query id. */
   readonly metadataGetters = new Map<string, () => object>();

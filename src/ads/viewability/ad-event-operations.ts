@@ -67,7 +67,7 @@ const onFullscreenChange =
   };
 
 /**
- * Returns an operation that marks the ad as completed. It does so after its report, which still describes the ad as
+ * Returns an operation that marks the ad as completed, but only after the report, which still describes the ad as
  * playing.
  */
 const endingWith =

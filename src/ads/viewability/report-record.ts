@@ -25,9 +25,9 @@ export const HIT_TEST_INSET = 2;
 const HALF_DURATION = 'fully_viewable_audible_half_duration_impression';
 
 interface ReportOptions {
-  /** Whether the report contains what has changed since the last one with `resetsDeltas`. */
+  /** Whether the report contains the changes since the counts were last reset (`resetsDeltas`). */
   readonly hasDeltas?: boolean;
-  /** Whether changes are counted anew from this report on. */
+  /** Whether the counts of changes are reset after this report. */
   readonly resetsDeltas?: boolean;
   readonly isPageVisible: boolean;
   readonly quartileIndex?: number;

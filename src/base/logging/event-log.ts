@@ -54,7 +54,7 @@ const getDispatchStats = () =>
 
 /**
  * Sends logged payloads in batches. All scripts of the page share the queue: a script that sends its payloads also
- * sends those of the others, if it has a client for their endpoint.
+ * sends those of other scripts, if it has a client for their endpoint.
  */
 export class EventLogBatcher {
   private readonly clients: Partial<Record<LogEndpoint, CorewireClient>> = {};

@@ -271,7 +271,7 @@ export const trustedEmbedderPattern = addressPattern(
   { hosts: ['sister-site.example'], path: '/watch/' },
 );
 
-/** On these pages, all videos may play media from other sites. Elsewhere, only ads may do so. */
+/** On these pages, all videos may play media from other sites. Elsewhere, only ads may play such media. */
 export const trustedAdDomainPattern = addressPattern(
   { hosts: ['zuvio.com', 'ads.norbix.com', 'adservices.norbix.com'], path: '/' },
   { hosts: ['norbixcontent.com'], path: '/ad-templates/' },

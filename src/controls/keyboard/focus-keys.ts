@@ -67,7 +67,7 @@ export const isMenuKey = (keyCode: KeyCode): boolean =>
   rowSteps.has(keyCode) || keyCode === KeyCode.Left || keyCode === KeyCode.Right;
 
 /**
- * Lets the focused element use the key. Only some elements do so, such as the rows of a menu, or elements that only
+ * Lets the focused element use the key. Only some elements use keys, such as the rows of a menu, or elements that only
  * look like buttons.
  */
 export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boolean): FocusOutcome {

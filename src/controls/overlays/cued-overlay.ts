@@ -94,8 +94,8 @@ export class CuedThumbnailOverlay extends PlayerElement {
   }
 
   /**
-   * Returns whether the poster is shown without a play button. This is so while another screen plays. On profile pages,
-   * it is also so after the end, if a module such as the end screen takes over.
+   * Returns whether the poster is shown without a play button: while another screen plays, and on profile pages also
+   * after the end, if a module such as the end screen takes over.
    */
   private isPictureOnly(state: PlayerState): boolean {
     const isEnded = state.hasStateFlag(StateFlag.Ended);

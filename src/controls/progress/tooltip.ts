@@ -110,8 +110,8 @@ export class Tooltip extends PlayerElement {
     if (isMobile) return () => {};
     const leave = (event: MouseEvent | FocusEvent) => this.leave(element, event);
     const records = [
-      // Ignores taps, which fire "mouseover", too: if the tooltip changed the page then, some browsers wouldn't fire
-      // the click.
+      // Ignores taps, which fire "mouseover", too: if the tooltip changed the page then, iPhones wouldn't fire the
+      // click.
       this.listenOn(element, 'mouseover', () => !this.host.isTouchMode() && this.enter(element)),
       this.listenOn(element, 'mouseout', leave),
     ];
@@ -310,7 +310,7 @@ export class Tooltip extends PlayerElement {
 
 /**
  * Returns whether the focus came from the keyboard, not from a click or because the window became active. Always true
- * in old browsers, which can't tell.
+ * in browsers that don't know `:focus-visible`.
  */
 function isFocusVisible(element: Element): boolean {
   try {

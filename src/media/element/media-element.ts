@@ -230,7 +230,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.setMuted(true);
   }
 
-  /** Allows the element to be unmuted. It stays muted until somebody does so. */
+  /** Allows the element to be unmuted. It stays muted until somebody unmutes it. */
   stopForcedMute(): void {
     this.forcedMute = false;
   }

@@ -115,8 +115,8 @@ function playElement(this: HTMLMediaElement): void {
 }
 
 /**
- * Returns the page's pool, and creates it if necessary. Each player script calls this when it starts, so that the
- * page's own scripts find the pool.
+ * Returns the page's pool, and creates it if necessary. `core-media` calls this when it starts, because the page may
+ * need the pool during a tap, before there is a player.
  */
 export function getVideoTagPool(): VideoTagPool {
   return adoptPageGlobal('zvPlayerUtilsVideoTagPoolInstance', () => new VideoTagPool());

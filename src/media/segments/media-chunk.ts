@@ -80,9 +80,7 @@ export class MediaChunk {
     ];
   }
 
-  /**
-   * Whether the chunk has an init segment of its own. That is so for the pictures ("slates") in pauses of live streams.
-   */
+  /** Whether the chunk has an init segment of its own. The pictures ("slates") in pauses of live streams have one. */
   carriesNewInitSegment(): boolean {
     const view = this.getBufferView();
     if (this.info.stream.info.containerType === ContainerType.WEBM) return new EbmlReader(view).isWebmHeaderStart();

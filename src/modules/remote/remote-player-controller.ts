@@ -96,7 +96,7 @@ export class RemotePlayerController extends Disposable {
       // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
     });
-    // This state means that the page has loaded another video, which plays at once.
+    // `Started`: a video starts, either a new one or a cued one. The screen has to play it.
     playerEvents.listen('appstatechange', (state) => {
       if (state === AppStates.Started) this.startMainVideo();
     });

@@ -29,8 +29,8 @@ function tellsPreference(player: VideoPlayer, { maxHeight }: QualityConstraint):
 }
 
 /**
- * Whether a chosen quality applies to this video only, and isn't stored as the viewer's preference. This is so for
- * formats with picture and sound in one file, because they offer other qualities than most videos.
+ * Whether a chosen quality applies to this video only, and isn't stored as the viewer's preference. True for formats
+ * with picture and sound in one file, because they offer other qualities than most videos.
  */
 function hasOwnChoice({ config, videoData }: VideoPlayer): boolean {
   if (!videoData.formatSet || videoData.formatSet.isAdaptive()) return false;

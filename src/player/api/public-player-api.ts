@@ -152,7 +152,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     this.application.events.raiseInternalEvent(name, ...args);
   }
 
-  /** Logs an event. Usually asks the embed page to do so, which has the event log. */
+  /** Logs an event. Usually asks the embed page to log it, because that page has the event log. */
   logToGel(payloadName: string, payload: Record<string, unknown>): void {
     const { experiments } = this.application.config;
     if (experiments.isEnabled('web_player_gel_logging_killswitch')) return;
@@ -184,8 +184,7 @@ export class PublicPlayerApi extends PublicApiMethods {
   }
 
   /**
-   * Adds a listener through the object from `getPlayerApiObject`. Does nothing if this event has the same listener
-   * already.
+   * `addEventListener` of the object that `getPlayerApiObject` returns. Adding the same listener twice has no effect.
    */
   private addPlainListener(event: string, listener: ApiListener): void {
     const listeners = this.plainListeners.get(event) ?? new Map<ApiListener, ApiMethod>();

@@ -41,7 +41,7 @@ export class Cameras {
       title: mainVideo.title,
       // Not named `start`, because that argument would mark the video as a clip that begins there.
       startSeconds: time,
-      // Copies the list of cameras from the main video, because the service doesn't send it with the others.
+      // Passes on the list of cameras, because the service sends it only with the main video.
       multifeed_metadata_list: feeds.map(buildQueryString).join(),
     };
     loading.loadVideoFromVars(vars, PlayerTypes.Camera, true);

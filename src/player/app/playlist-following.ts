@@ -175,7 +175,7 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Whether a second screen plays and moves through the list itself. It can do so only if the list has an id and isn't
+   * Whether a second screen plays and moves through the list itself. This needs a list that has an id and isn't
    * shuffled.
    */
   isQueueOnScreen(): boolean {

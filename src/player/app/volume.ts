@@ -57,7 +57,8 @@ export class Volume {
   }
 
   /**
-   * Whether the element doesn't fire "volumechange" at the moment. This is so in Brisa browsers while it has no source.
+   * Whether the element doesn't fire "volumechange" at the moment. Brisa doesn't fire it while the element has no
+   * source.
    */
   private isElementSilentAboutVolume(): boolean {
     return isBrisaBrowser() && !this.application.elements.mediaElement?.getSrc();
@@ -92,8 +93,8 @@ export class Volume {
   }
 
   /**
-   * Mutes the element if its video must not be heard, or if the host page has blacked out the player. If neither is so,
-   * ends this muting.
+   * Mutes the element if its video must not be heard, or if the host page has blacked out the player. In all other
+   * cases, ends this muting.
    */
   applyMuteOverride(): void {
     const { config, elements, players } = this.application;
@@ -105,7 +106,7 @@ export class Volume {
     }
   }
 
-  /** Takes over volume changes that are made on this element from now on. With null, stops doing so. */
+  /** Takes over volume changes that are made on this element from now on. With null, stops following any element. */
   followElementVolume(element: MediaElement | null): void {
     if (this.elementListener) this.listeners.unlisten(this.elementListener);
     this.elementListener = null;

@@ -89,7 +89,7 @@ export interface AdModule extends LoadableModule {
 /** The view of a spherical video, which the viewer can also turn with keys. */
 export interface SphericalView {
   isInUse(): boolean;
-  /** Turns the view if this key does so. Returns false if the view doesn't use the key. */
+  /** Turns the view if this is one of the keys for turning it. Returns false for any other key. */
   handleKeyDown(keyCode: number): boolean;
   handleKeyUp(keyCode: number): void;
 }

@@ -127,7 +127,7 @@ export class FileWatch extends Disposable {
     return isLoading && (states.state.isEffectivelyPlaying() || states.state.isAwaitingPicture());
   }
 
-  /** Whether playback moves on. After a seek, some elements do so although `readyState` says that they lack media. */
+  /** Whether playback moves on. After a seek, some elements play although `readyState` says that they lack media. */
   private hasPlayed(element: MediaElement): boolean {
     return element.getReadyState() >= HAVE_CURRENT_DATA && element.getCurrentTime() !== this.lastPosition;
   }

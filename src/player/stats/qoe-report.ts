@@ -186,8 +186,9 @@ export class QoeStatsReporter extends Disposable {
   }
 
   /**
-   * Sends what has been recorded since the last report. With `isLast`, sends a report even if nothing is new, and even
-   * if the page ends right now.
+   * Sends what has been recorded since the last report. While the video plays, buffers or seeks, sends a report even if
+   * nothing is new, either after `KEEP_ALIVE_SECONDS` or with `isLast`. With `isLast`, the report is sent even if the
+   * page ends right now.
    */
   sendQoeReport(time = this.now(), isLast = false): void {
     if (this.isDisposed()) return;
@@ -242,7 +243,7 @@ export class QoeStatsReporter extends Disposable {
 
   /**
    * Records the GPU's name. Reading the name costs a WebGL context, so this is only done for playbacks that use WebGL,
-   * and for a small sample of the others.
+   * and for a small sample of all other playbacks.
    */
   private recordGpu(): void {
     const { config, videoData } = this.context;

@@ -67,7 +67,7 @@ export class StatsSampler extends Disposable {
   /** Number of samples that were taken since somebody last asked for any. */
   private sampleCount = 0;
 
-  /** Begins to take samples, or continues to do so. Called each time that somebody asks for samples. */
+  /** Begins or continues to take samples. Called each time that somebody asks for samples. */
   start(): void {
     this.sampleCount = 0;
     if (this.timer.isActive()) return;

@@ -128,7 +128,7 @@ export class MediaResources {
     loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
     loader.subscribe('livesilence', () => live.askWhetherOver());
     loader.subscribe('holeahead', (hole) => holeJump.expect(hole));
-    // If there is a timeline, it handles the seeks that the loader asks for.
+    // With the experiment's `PlaybackTimeline`, that object handles the loader's seeks.
     if (seeking.timeline) return;
     loader.subscribe('seekelementrequired', () => this.nudgeElement());
     loader.subscribe('seekplayerrequired', (time, mayReachHead) =>

@@ -74,7 +74,7 @@ export class PlaybackStart {
     this.pollInterval = undefined;
   }
 
-  /** Checks whether playback has started. Returns true only the first time that this is so. */
+  /** Checks whether playback has started. Returns true only the first time that it finds a start. */
   checkPlaybackStarted(): boolean {
     const { mediaElement, videoData, states } = this.player;
     const hasFailed = states.state.isError();

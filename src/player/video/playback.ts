@@ -77,8 +77,8 @@ export class Playback {
   }
 
   /**
-   * Seeks to a position from which the live stream can play. Returns false while the player is seeking to the live
-   * head, because this seek starts playback by itself.
+   * Seeks if the live stream can't play on from here, or if playback should be at the live head. Returns false while
+   * the player is seeking to the live head, because this seek starts playback by itself.
    */
   private prepareLivePosition(): boolean {
     const { states, videoData, seeking, live } = this.player;

@@ -119,7 +119,7 @@ export class Seeking {
     if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
     else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
     else this.moveStart(target);
-    // Starts a replay, because no event of the seek does so: a new source is at its start already, and some elements
+    // Starts a replay, because no event of the seek starts it: a new source is at its start already, and some elements
     // leave their end only if they are told to play.
     if (isEnded && immediate && states.state.isEffectivelyPlaying()) playback.playVideo();
   }
@@ -164,7 +164,7 @@ export class Seeking {
   }
 
   /**
-   * Whether the loader has to ask the server where the live head is. This is so for streams without a manifest file.
+   * Whether the loader has to ask the server where the live head is. Only streams without a manifest file need this.
    */
   private mayAskForHead({ videoTrack, audioTrack }: StreamingLoader): boolean {
     const { videoData, config } = this.player;

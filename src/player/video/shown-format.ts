@@ -31,8 +31,8 @@ export class ShownFormat {
   }
 
   /**
-   * Finds out the format at the current position, and does so again when playback reaches another one. `hasNewPicture`
-   * means that the size of the picture has changed.
+   * Finds out the format at the current position, and again when playback reaches another one. `hasNewPicture` means
+   * that the size of the picture has changed.
    */
   follow(hasNewPicture = false): void {
     clearGuardedTimeout(this.boundaryTimer);

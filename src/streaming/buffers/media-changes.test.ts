@@ -6,8 +6,8 @@ const toSpans = (spans: readonly Span[]) => spans.map(([start, end]) => ({ start
 const toPairs = (spans: readonly MediaSpan[]) => spans.map(({ start, end }) => [start, end]);
 
 /**
- * Segments last 5 seconds. At the start of each case, 12 seconds are buffered, and the rest of the third segment is
- * overwritten.
+ * Segments last 5 seconds. Before each case, 0 to 12 is buffered, and 12 to 15 is still expected from a new format.
+ * Columns: buffered now, appended, then the expected `overwritten`, `lost` and `thrownAway`.
  */
 test.each<[string, Span[], Span[], Span[], Span[], Span[]]>([
   ['what goes by itself was thrown away', [[0, 8]], [], [[12, 15]], [[8, 12]], [[8, 12]]],

@@ -96,8 +96,8 @@ export class SourceBufferAppender {
 
     track.hasAppended = true;
     if (zeroed) {
-      // Some devices need a first fragment that starts at 0, so a copy with that time was appended. The next pass
-      // appends the same fragment at its real time.
+      // The Xbox One, WebKit 600 and 601, and Brisa on Dravon need a first fragment that starts at 0, so a copy with
+      // that time was appended. The next pass appends the same fragment at its real time.
       buffer.abort();
       buffer.setLastInitSegment(null);
       return true;

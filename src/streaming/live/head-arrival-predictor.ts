@@ -46,8 +46,8 @@ export class HeadArrivalPredictor {
   }
 
   /**
-   * Time of `nowMs()` at which the server offers the segment; `now` if it does so already. `start` is when the segment
-   * was requested.
+   * Time of `nowMs()` at which the server offers the segment; `now` if the server already offers it. `start` is when
+   * the segment was requested.
    */
   getAvailableTime(sequenceNumber: number, start: number, now: number): number {
     if (this.isSegmentPublished(sequenceNumber)) return now;

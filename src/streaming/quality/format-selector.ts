@@ -433,7 +433,10 @@ export class FormatSelector {
     return nowMs() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
   }
 
-  /** Ids (itags) of lower formats that a busy server may send instead. None if the viewer has chosen a quality. */
+  /**
+   * Ids (itags) of lower formats that a busy server may send instead. None if the page has preset a quality, or the
+   * viewer has chosen one.
+   */
   getAlternativeItags(): string[] {
     const { ladder, ladderIndex } = this;
     if (/[sm]/.test(this.constraint.reason) || !this.manifest.allVideoHeaderRangesAdjacent()) return [];

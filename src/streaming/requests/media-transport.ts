@@ -26,7 +26,10 @@ export interface MediaTransport {
 export interface TransportCallbacks {
   /** `early` is set if the page had already sent the request. */
   onSent(early?: EarlyMediaRequest): void;
-  /** `time` is in milliseconds, but not every browser counts them from 1970. */
+  /**
+   * Depending on the browser, `time` may count from the page's start instead of 1970, or be in microseconds. Pass it
+   * through `toPlausibleTime` first.
+   */
   onProgress(time: number, bytesReceived: number, highResolutionTime?: number): void;
   onDone(): void;
   onHeaders(): void;

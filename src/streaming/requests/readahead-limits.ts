@@ -8,8 +8,8 @@ import type { LoaderContext } from '../loader-context';
 
 const PAUSED_READAHEAD_SECONDS = 1;
 /**
- * Some browsers tell the page when to stop loading media. If less than this many seconds are buffered, media is loaded
- * anyway.
+ * On iPhones, the browser tells the page when to stop loading media (`ManagedMediaSource`). If less than this many
+ * seconds are buffered, media is loaded anyway.
  */
 const RESERVE_SECONDS = 5;
 /** On a fast network, less media needs to be buffered ahead, but never less than this many seconds. */
@@ -98,7 +98,7 @@ export class ReadaheadLimits {
     if (this.isResting(track)) return currentTime;
     let seconds = this.getTrackReadaheadSeconds(track, true);
     if (!this.isPictureLate(track) && !this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
-      // Viewers who have just seeked may soon do so again. So little is loaded ahead at first, and more the longer
+      // Viewers who have just seeked may soon seek again. So little is loaded ahead at first, and more the longer
       // playback goes on.
       const secondsSinceSeek = (nowMs() - lastSeekTime) / 1000;
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;

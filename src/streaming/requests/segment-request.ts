@@ -335,8 +335,8 @@ export class SegmentRequest {
   }
 
   /**
-   * Cancels the request because it is too slow. `countProbeTimeout`: whether a probe of the other host has succeeded
-   * meanwhile.
+   * Cancels the request because it is too slow. With `countProbeTimeout`, also adds one to the host's `probeTimeouts`:
+   * a probe of the other host was faster.
    */
   abortAsTimeout(countProbeTimeout: boolean): void {
     const host = this.getHostStats();

@@ -132,7 +132,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   // What the viewer does
 
   private resume(): void {
-    // Set before the ad plays, because the ad stays paused while this is true.
+    // Cleared before `resume()`: while `isPaused` is true, an ad that hasn't started yet stays paused.
     this.module.isPaused = false;
     this.adsManager.resume();
     this.onResumed();

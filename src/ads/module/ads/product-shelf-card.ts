@@ -73,7 +73,7 @@ export class ProductShelfCard extends UiElement {
     const url = offer.getOfferAction().getCardTarget();
     const makeHeadline = (name: string) => makeText('div', `zv-ui-ellipsis zv-ui-ellipsis-4 ${name}`, headline);
     const makePrice = (name: string) => makeText('span', name, offer.getOfferPrice());
-    // A script of the page opens this card.
+    // Details of the product. The host page's script shows them while the pointer is over the card.
     const hovercard = div(
       'zv-uix-hovercard-content iv-btp-hovercard',
       div(

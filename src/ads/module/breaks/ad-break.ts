@@ -52,7 +52,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     return this.position.kind === AdBreakKind.Postroll;
   }
 
-  /** Whether the break is shown in addition to the others. */
+  /** Whether the break is shown in addition to other breaks. */
   isIndependent(): boolean {
     return this.position.kind === AdBreakKind.Independent;
   }

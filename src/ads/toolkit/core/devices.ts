@@ -34,7 +34,7 @@ export function isTvOrConsoleDevice(): boolean {
 export const isPhone = () => isHandheldIos() || (isDravonDevice() && userAgentContains('mobile'));
 export const isMobileDevice = () => isPhone() || isIpad() || isDravonDevice();
 
-/** True on old devices whose browser can't show a page's own elements over a video. */
+/** Before version 4, Dravon's browser can't show a page's own elements over a video. */
 const isOldDravonDevice = () => dravonVersion() < 4;
 
 /** False on devices that play ads in their own player, which has no skip button. */

@@ -56,7 +56,7 @@ interface AdPlayerOwner {
 export type ServicePlayerListener = (event: { data: never }) => void;
 
 const TICK_MS = 100;
-/** On some devices, viewers can jump ahead in an ad. Jumps of more than this many seconds are undone. */
+/** On iPhones, for example, viewers can jump ahead in an ad. Jumps of more than this many seconds are undone. */
 const MAX_JUMP = 1.5;
 
 enum ApiState {
@@ -367,8 +367,8 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
 }
 
 /**
- * Whether the player undoes a viewer's jump ahead in an ad. Some systems play ads in their own player, where viewers
- * can drag the progress bar.
+ * Whether the player undoes a viewer's jump ahead in an ad. iPhones and the Wii U play ads in their own player, where
+ * viewers can drag the progress bar.
  */
 function mustSeekBack(): boolean {
   const flags = getAdsSdkFlags();

@@ -122,8 +122,8 @@ export class AdResponseFetcher {
   }
 
   /**
-   * Sends the request. If it fails, tries again without cookies, because browsers refuse them for servers that accept
-   * all sites.
+   * Sends the request with cookies. If it fails, but not by a timeout, tries again without cookies: browsers block a
+   * response with `Access-Control-Allow-Origin: *` if the request had cookies.
    */
   private async sendWithRetry(options: SentRequest): Promise<string> {
     try {

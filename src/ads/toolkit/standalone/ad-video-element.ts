@@ -146,7 +146,7 @@ export class AdVideoElement extends AdVideoPlayer {
     return this.hasStarted && !this.element.paused && !this.isEnded();
   }
 
-  /** Whether the ad is paused. Some browsers also pause a video when it ends, which doesn't count. */
+  /** Whether the ad is paused. iOS and Brisa also pause a video when it ends, which doesn't count. */
   isPaused(): boolean {
     const { currentTime, duration, paused } = this.element;
     return paused && (!(isIos() || isBrisaBrowser()) || currentTime < duration);
@@ -271,7 +271,7 @@ export class AdVideoElement extends AdVideoPlayer {
     this.hasStarted = true;
     this.loadTimer.stop();
     this.raise('start');
-    // On these old devices, each video starts in fullscreen.
+    // Before version 3 of Dravon, each video starts in fullscreen.
     if (dravonVersion() < 3) this.raise('beginFullscreen');
   }
 

@@ -32,8 +32,8 @@ export function replayMouseEvent(frame: HTMLIFrameElement, type: string, data: M
   const { altKey, button, clientX, clientY, ctrlKey, detail, metaKey, screenX, screenY, shiftKey } = data;
   const keys = { altKey, ctrlKey, metaKey, shiftKey };
   const place = { screenX, screenY, clientX: clientX + left, clientY: clientY + top };
-  // Gives the page the focus, so that it gets the next key presses. Doesn't do so in Safari's fullscreen, which would
-  // end.
+  // Gives the page the focus, so that it gets the next key presses. Safari's fullscreen is left alone, because a change
+  // of focus would end it.
   if (!isSafari() || isIos() || !getFullscreenElement()) {
     frame.blur();
     window.focus();

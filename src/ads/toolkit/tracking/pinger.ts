@@ -25,7 +25,10 @@ export function sendPlain(url: string, { probesImages, usesBeacon }: PingTranspo
   else probeImageLoading().then((loadsImages) => (loadsImages ? sendImagePing(url) : sendObject(url)));
 }
 
-/** Sends the request without the page's address. Old browsers can only do this from an empty document. */
+/**
+ * Sends the request without the page's address. Browsers without `referrerPolicy` can only do this from an empty
+ * document.
+ */
 export function sendPrivately(url: string): void {
   if ('referrerPolicy' in HTMLImageElement.prototype) sendImagePing(url, undefined, 'no-referrer');
   else sendPing(url, undefined, true);

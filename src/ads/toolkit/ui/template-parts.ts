@@ -31,7 +31,7 @@ export function setElementShown(element: HTMLElement | undefined, isShown: boole
   if (element) element.style.display = isShown ? '' : 'none';
 }
 
-/** Hides clicks on this element from the rest of the page. Doesn't do so in the service's player, which counts them. */
+/** Hides clicks on this element from the rest of the page, except in the service's player, which counts them. */
 export function keepClicksFromPage(element: HTMLElement): void {
   element.addEventListener('click', (event) => {
     if (!adsSdkSettings.servicePlayerMode) event.stopPropagation();

@@ -35,7 +35,10 @@ export interface ViewContext {
   findAnnotation(id: string): LegacyAnnotation | undefined;
 }
 
-/** Shows one annotation over the picture: its text, a shape behind it, and icons that appear under the pointer. */
+/**
+ * Shows one annotation over the picture: its text, a shape behind it, and icons, which show while the pointer is over
+ * the annotation.
+ */
 export class AnnotationView extends UiElement {
   private readonly shape = createShape(this.annotation);
   private readonly text: HTMLElement | null;

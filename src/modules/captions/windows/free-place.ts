@@ -11,7 +11,7 @@ export interface Box {
 /**
  * Returns a new top for a box, so that it covers no neighbour. Prefers its own place, then the nearest one above, then
  * the nearest one below. If there isn't enough room, the box goes below `lowest`, or partly out of the player at the
- * top, so that the others can be read.
+ * top, so that its neighbours can be read.
  */
 export function findFreeTop(
   { left, top, width, height }: Box,

@@ -43,7 +43,7 @@ export class CastFacade implements CastBridge {
    */
   private pickerKey = 0;
 
-  /** Sets up the cast platform. `onDone` isn't called if another script of the page has already done so. */
+  /** Sets up the cast platform. `onDone` isn't called if another script of the page has already set it up. */
   initializeCast(
     castsThisTab: boolean,
     screenService: ScreenService,

@@ -256,7 +256,7 @@ export class AdBreakController extends EventDispatcher {
   }
 }
 
-/** Whether the content plays on behind the ads. This is so for overlays, and for programs that lie over the content. */
+/** Whether the content plays on behind the ads. True for overlays, and for programs that lie over the content. */
 function leavesContentPlaying(manager: AdsManager): boolean {
   const isProgram = manager.kind === 'vpaid' || manager.kind === 'flash_vpaid';
   return manager.kind === 'overlay' || (isProgram && !manager.getFirstAd()?.isLinear());
