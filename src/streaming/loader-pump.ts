@@ -22,8 +22,6 @@ import { RequestState } from './requests/segment-request';
  * up.
  */
 const LIVE_DURATION_SECONDS = 3600;
-/** Appended audio must end this many seconds before the buffered video: where to cut the audio is only estimated. */
-const AUDIO_MARGIN = 0.25;
 /**
  * The seconds of missing audio are divided by this, and only so many are appended at once. Quiet audio has fewer bytes
  * per second, so its bytes may last longer than estimated.
@@ -203,13 +201,26 @@ export class LoaderPump {
    */
   private feedAudio(source: MediaSourceWrapper): boolean {
     const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
-    const videoEnd = videoTrack.buffered.getPlayableEnd(currentTime + FRAME_STEP);
+    const videoEnd = this.getArrivedVideoEnd();
     const hasVideoEnded = videoTrack.hasReachedEnd();
     if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
     if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
     const isBeginning = Number.isNaN(videoEnd) && !manifest.isDynamic;
-    const limit = isBeginning ? currentTime + FIRST_AUDIO_SECONDS : videoEnd - AUDIO_MARGIN;
+    const limit = isBeginning ? currentTime + FIRST_AUDIO_SECONDS : videoEnd;
     return this.feedTrack(audioTrack, this.getAudioCut(limit));
+  }
+
+  /**
+   * Returns how far the video reaches from the current time on: the buffered part, and whole segments that are about to
+   * be appended to it. NaN if there is none.
+   */
+  private getArrivedVideoEnd(): number {
+    const { videoTrack, currentTime } = this.loader;
+    const bufferedEnd = videoTrack.buffered.getPlayableEnd(currentTime + FRAME_STEP);
+    const queued = videoTrack.processor.getQueuedInfos();
+    const isJoined = queued.length > 0 && queued[0].pieceStart < (bufferedEnd || currentTime) + FRAME_STEP;
+    const wholeEnds = queued.filter(({ endsSegment }) => isJoined && endsSegment).map(({ pieceEnd }) => pieceEnd);
+    return wholeEnds.length ? Math.max(bufferedEnd || 0, ...wholeEnds) : bufferedEnd;
   }
 
   /**

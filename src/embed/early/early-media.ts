@@ -5,10 +5,10 @@ import { getFormatId } from '../../media/format-id';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
 import type { DescribedFormat } from './first-media';
 
-/** Seconds of sound that are appended at once. */
+/** At least this many seconds of sound are appended at once. */
 const SOUND_PIECE = 0.1;
-/** In seconds. With this much sound, the video element can begin to play. The player appends the rest. */
-const ENOUGH_SOUND = 1;
+/** Quiet sound has fewer bytes per second: the same bytes may last this many times longer than estimated. */
+const QUIET_FACTOR = 3;
 
 /** Requests the first media as the player would, and appends it until the player takes over. */
 export class EarlyMedia implements EarlyPicture {
@@ -117,13 +117,14 @@ export class EarlyMedia implements EarlyPicture {
     const [picture] = this.files;
     const { clen, bitrate } = this.formats[1];
     const byteRate = this.seconds ? clen / this.seconds : bitrate / 8;
-    for (let rest = data; rest.length && getEnd(file) < ENOUGH_SOUND; ) {
+    for (let rest = data; rest.length; ) {
       const headerRest = file.headerBytes - file.appended;
       while (headerRest <= 0 && getEnd(file) >= getEnd(picture)) {
         await hear(picture.buffer, 'updateend');
         if (this.hasEnded) return;
       }
-      const bytes = headerRest > 0 ? headerRest : Math.ceil(SOUND_PIECE * byteRate);
+      const seconds = Math.max(SOUND_PIECE, (getEnd(picture) - getEnd(file)) / QUIET_FACTOR);
+      const bytes = headerRest > 0 ? headerRest : Math.ceil(seconds * byteRate);
       await this.append(file, rest.subarray(0, bytes));
       rest = rest.subarray(bytes);
     }
