@@ -28,6 +28,8 @@ const LIVE_DURATION_SECONDS = 3600;
  */
 const QUIET_FACTOR = 3;
 const SHORTEST_AUDIO_STEP = 0.1;
+/** An audio segment that can't be cut waits until the video reaches this many seconds beyond its start. */
+const WHOLE_AUDIO_MARGIN = 0.25;
 /** Seconds of audio that are appended at the start, while no video is buffered. */
 const FIRST_AUDIO_SECONDS = 1;
 /** How often the loader checks whether the network is fast enough for the arriving picture. */
@@ -228,12 +230,14 @@ export class LoaderPump {
    * estimated by its bytes, but quiet audio has fewer bytes. So the part before `limit` is appended in steps.
    */
   private getAudioCut(limit: number): number {
-    const { audioTrack, currentTime } = this.loader;
+    const { audioTrack, currentTime, policy } = this.loader;
     const next = audioTrack.processor.peekFirstOutput()?.info;
+    // These segments are appended as a whole.
+    if (!next?.range || policy.segmentAlignedAppends) return limit - WHOLE_AUDIO_MARGIN;
     const bufferedEnd = audioTrack.buffered.getPlayableEnd(currentTime);
+    const segmentEnd = next.startTime + next.duration;
     // A segment that ends before `limit` isn't cut. Nor is one that replaces buffered audio.
-    const isCut = next && next.startTime + next.duration > Math.max(limit, bufferedEnd || 0);
-    if (!isCut) return limit;
+    if (segmentEnd <= Math.max(limit, bufferedEnd || 0)) return Math.min(limit, segmentEnd);
     const rest = limit - (Number.isNaN(bufferedEnd) ? next.pieceStart : bufferedEnd);
     return rest > 0 ? next.pieceStart + Math.max(rest / QUIET_FACTOR, SHORTEST_AUDIO_STEP) : 0;
   }

@@ -44,8 +44,11 @@ export function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
   const [first] = request.info.fragments;
   const received = request.slicer?.lastDelivered;
   if ((received ?? first).isHeaderFragment()) return null;
-  const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received ?? first;
-  return received
-    ? new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0)
-    : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
+  const { type, stream, range, sequenceNumber, startTime, duration, offset, length, pieceEnd } = received ?? first;
+  if (!received) return new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
+  const marker = new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0);
+  // The rest of the segment is still missing.
+  marker.pieceStart = pieceEnd;
+  marker.pieceEnd = pieceEnd;
+  return marker;
 }

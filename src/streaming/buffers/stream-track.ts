@@ -200,7 +200,8 @@ export class StreamTrack {
    */
   findBufferedSegment({ type, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
     const { representation, buffered, appendedFormats } = this;
-    if (!endsSegment || type !== FragmentType.Media || !representation.isRangeIndexed()) return undefined;
+    const isIndexed = representation.isRangeIndexed() && representation.isInitialized();
+    if (!endsSegment || type !== FragmentType.Media || !isIndexed) return undefined;
     const { index, info } = representation;
     const bufferedEnd = Math.min(buffered.getPlayableEnd(pieceEnd), buffered.getFetchedEnd(pieceEnd));
     // Buffered video of a lower quality doesn't count, since the better format replaces it. Buffered audio always

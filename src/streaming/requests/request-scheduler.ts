@@ -101,8 +101,9 @@ export class RequestScheduler {
     const buffered = track.findBufferedSegment(next);
     if (buffered) {
       // Skips the media up to the end of `buffered`, but only once everything requested earlier has been appended.
-      if (!track.requests.length && !track.processor.output.length) track.nextFragment = buffered;
-      return false;
+      if (track.requests.length || track.processor.output.length) return false;
+      track.nextFragment = buffered;
+      return this.canRequestNext(track, other);
     }
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // If a better format has just become available, its first request goes before those of the other track. Any other
@@ -210,8 +211,11 @@ export class RequestScheduler {
    * Whether this track has been requested up to a later time than the other one. If so, the other track's request goes
    * first.
    */
-  private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
+  private isAheadOf(next: FragmentInfo, other: StreamTrack): boolean {
+    const otherNext = other.nextFragment;
     if (!otherNext || otherNext.endOfStream || isPlaceholderFormat(otherNext.stream.info)) return false;
+    // The other track requests nothing now: its next media is buffered already.
+    if (other.findBufferedSegment(otherNext)) return false;
     if (this.loader.manifest.isManifestless) {
       // The last segment of a broadcast isn't always marked as the last, so this also checks whether another one can
       // follow.
