@@ -237,7 +237,7 @@ class BegunMediaSource extends MediaSourceWrapper {
  * drop the rest of it, even while it plays.
  */
 class BegunSourceBuffer extends SourceBufferWrapper {
-  override readonly begunFormatId = this.file.formatId;
+  readonly begunFormatId = this.file.formatId;
   /**
    * Where in the file the next append must begin to continue the last one. Only then are the bytes skipped that the
    * buffer already has. NaN once something else was appended.

@@ -49,7 +49,6 @@ export interface MediaSourceBuffer {
 }
 
 export class SourceBufferWrapper implements MediaSourceBuffer {
-  readonly begunFormatId?: string;
   private lastInitSegment: BufferSource | null = null;
 
   constructor(private readonly buffer: PlatformSourceBuffer) {}
@@ -127,10 +126,6 @@ export class ShiftedSourceBuffer implements MediaSourceBuffer {
     private readonly inner: MediaSourceBuffer,
     private readonly shift: number,
   ) {}
-
-  get begunFormatId(): string | undefined {
-    return this.inner.begunFormatId;
-  }
 
   append(data: BufferSource, isInitSegment?: boolean): void {
     const innerOffset = this.timestampOffset + this.shift;

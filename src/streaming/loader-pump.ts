@@ -6,6 +6,7 @@ import { isPlaceholderFormat } from '../media/media-format';
 import type { MediaSourceWrapper } from '../media/media-source';
 import { getLastRangeEnd } from '../media/time-ranges';
 import { AppendGate } from './buffers/append-gate';
+import { getAudioStep } from './buffers/audio-step';
 import type { SourceBufferAppender } from './buffers/source-buffer-appender';
 import type { StreamTrack } from './buffers/stream-track';
 import type { HoleWatch } from './hole-watch';
@@ -22,12 +23,6 @@ import { RequestState } from './requests/segment-request';
  * up.
  */
 const LIVE_DURATION_SECONDS = 3600;
-/**
- * The seconds of missing audio are divided by this, and only so many are appended at once. Quiet audio has fewer bytes
- * per second, so its bytes may last longer than estimated.
- */
-const QUIET_FACTOR = 3;
-const SHORTEST_AUDIO_STEP = 0.1;
 /** An audio segment that can't be cut waits until the video reaches this many seconds beyond its start. */
 const WHOLE_AUDIO_MARGIN = 0.25;
 /** Seconds of audio that are appended at the start, while no video is buffered. */
@@ -222,7 +217,7 @@ export class LoaderPump {
     const queued = videoTrack.processor.getQueuedInfos();
     const isJoined = queued.length > 0 && queued[0].pieceStart < (bufferedEnd || currentTime) + FRAME_STEP;
     const wholeEnds = queued.filter(({ endsSegment }) => isJoined && endsSegment).map(({ pieceEnd }) => pieceEnd);
-    return wholeEnds.length ? Math.max(bufferedEnd || 0, ...wholeEnds) : bufferedEnd;
+    return Math.max(bufferedEnd || 0, ...wholeEnds) || bufferedEnd;
   }
 
   /**
@@ -239,7 +234,7 @@ export class LoaderPump {
     // A segment that ends before `limit` isn't cut. Nor is one that replaces buffered audio.
     if (segmentEnd <= Math.max(limit, bufferedEnd || 0)) return Math.min(limit, segmentEnd);
     const rest = limit - (Number.isNaN(bufferedEnd) ? next.pieceStart : bufferedEnd);
-    return rest > 0 ? next.pieceStart + Math.max(rest / QUIET_FACTOR, SHORTEST_AUDIO_STEP) : 0;
+    return rest > 0 ? next.pieceStart + getAudioStep(rest) : 0;
   }
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {

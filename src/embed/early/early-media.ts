@@ -2,13 +2,9 @@ import { nowMs } from '../../base/page/page-clock';
 import { cdnHostWithoutAlr } from '../../base/page/service-settings';
 import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../../media/early-picture';
 import { getFormatId } from '../../media/format-id';
+import { getAudioStep } from '../../streaming/buffers/audio-step';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
 import type { DescribedFormat } from './first-media';
-
-/** At least this many seconds of sound are appended at once. */
-const SOUND_PIECE = 0.1;
-/** Quiet sound has fewer bytes per second: the same bytes may last this many times longer than estimated. */
-const QUIET_FACTOR = 3;
 
 /** Requests the first media as the player would, and appends it until the player takes over. */
 export class EarlyMedia implements EarlyPicture {
@@ -104,7 +100,8 @@ export class EarlyMedia implements EarlyPicture {
       } else {
         // Reads on without waiting until the sound is appended, which may have to wait for the picture: `endTime` must
         // show the network's speed.
-        sound = sound.then(() => this.appendSound(file, value)).catch(() => {});
+        sound = sound.then(() => this.appendSound(file, value));
+        sound.catch(() => {});
       }
     }
     answer.endTime = nowMs();
@@ -123,7 +120,7 @@ export class EarlyMedia implements EarlyPicture {
         await hear(picture.buffer, 'updateend');
         if (this.hasEnded) return;
       }
-      const seconds = Math.max(SOUND_PIECE, (getEnd(picture) - getEnd(file)) / QUIET_FACTOR);
+      const seconds = getAudioStep(getEnd(picture) - getEnd(file));
       const bytes = headerRest > 0 ? headerRest : Math.ceil(seconds * byteRate);
       await this.append(file, rest.subarray(0, bytes));
       rest = rest.subarray(bytes);

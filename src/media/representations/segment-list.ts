@@ -115,7 +115,7 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   override isEndOfStream(fragment: FragmentInfo): boolean {
     const { endsSegment, sequenceNumber } = fragment;
     const last = Math.max(this.index.getLastSegmentNumber(), 0);
-    const isPast = sequenceNumber > last || (endsSegment && sequenceNumber === last);
+    const isPast = sequenceNumber + (endsSegment ? 1 : 0) > last;
     return super.isEndOfStream(fragment) || (isPast && this.hasEnded());
   }
 

@@ -44,11 +44,12 @@ export function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
   const [first] = request.info.fragments;
   const received = request.slicer?.lastDelivered;
   if ((received ?? first).isHeaderFragment()) return null;
-  const { type, stream, range, sequenceNumber, startTime, duration, offset, length, pieceEnd } = received ?? first;
-  if (!received) return new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
-  const marker = new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0);
-  // The rest of the segment is still missing.
-  marker.pieceStart = pieceEnd;
-  marker.pieceEnd = pieceEnd;
+  const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received ?? first;
+  const marker = received
+    ? new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0)
+    : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
+  // The marker may be inside the segment.
+  marker.pieceStart = received ? received.pieceEnd : first.pieceStart;
+  marker.pieceEnd = marker.pieceStart;
   return marker;
 }

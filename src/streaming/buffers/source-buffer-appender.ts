@@ -192,6 +192,7 @@ export class SourceBufferAppender {
    * then none until the next segment. So this requests a seek into the new frames once they are buffered.
    */
   private restartReplacedPicture(buffer: MediaSourceBuffer): void {
+    if (Number.isNaN(this.replacedPictureEnd)) return;
     const { loader } = this;
     const getEnd = (played?: MediaSourceBuffer | null) => getRangeEndAt(played?.getBuffered(), loader.currentTime);
     // The seek waits until the audio beyond its target is buffered, too. If it came earlier, audio that is only waiting

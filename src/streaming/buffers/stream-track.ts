@@ -209,10 +209,10 @@ export class StreamTrack {
     const end = appendedFormats.findBelow(info.video ? info.byteRate : 0, pieceEnd, bufferedEnd);
     if (!(end > pieceEnd + TOLERANCE)) return undefined;
     const found = index.getSegmentNumberAt(end - TOLERANCE);
-    const isWhole = index.getSegmentStartTime(found) + index.getDuration(found) < end + TOLERANCE;
-    const start = index.getSegmentStartTime(isWhole ? found : found - 1);
-    if (start < pieceEnd - TOLERANCE) return undefined;
-    return this.getWholeSegment(start + TOLERANCE);
+    const start = index.getSegmentStartTime(found);
+    const foundEnd = start + index.getDuration(found);
+    const wholeEnd = foundEnd < end + TOLERANCE ? foundEnd : start;
+    return wholeEnd > pieceEnd + TOLERANCE ? this.getWholeSegment(wholeEnd - TOLERANCE) : undefined;
   }
 
   /**

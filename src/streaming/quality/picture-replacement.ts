@@ -35,7 +35,7 @@ export class PictureReplacement {
    * segment.
    */
   update(): void {
-    const { videoTrack: track, policy } = this.loader;
+    const { videoTrack: track, currentTime, policy } = this.loader;
     const { representation } = track;
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
@@ -52,8 +52,7 @@ export class PictureReplacement {
     // only a few of its bytes have arrived, the arriving segment may be replaced itself.
     const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
-    const position =
-      (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? this.loader.currentTime)) - TIME_TOLERANCE;
+    const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? currentTime)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
     const isThere = !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - OVERLAP_SECONDS;
     if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);

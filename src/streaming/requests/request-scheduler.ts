@@ -82,7 +82,7 @@ export class RequestScheduler {
     this.unqueuedRequests = [];
   }
 
-  /** Whether the track may send a request now. Also looks up its next fragment if it has none. */
+  /** Whether the track may send a request now. Also finds the place where it continues, behind buffered media. */
   canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
     const { manifest } = this.loader;
     if (!this.mayFetchWhilePaused() || isPlaceholderFormat(track.representation.info)) return false;
@@ -108,10 +108,11 @@ export class RequestScheduler {
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // If a better format has just become available, its first request goes before those of the other track. Any other
     // switch to a better format must wait for its turn, or the audio would run out.
-    const isFirst = this.loader.formatSelector.upgradePending || !this.isAheadOf(next, other);
+    const isAhead = this.isAheadOf(next, other);
+    const isFirst = this.loader.formatSelector.upgradePending || !isAhead;
     if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck && isFirst) return true;
     if (next.endOfStream || this.isOverBudget(track, other)) return false;
-    if (this.isAheadOf(next, other) && !this.isUrgent(track)) return false;
+    if (isAhead && !this.isUrgent(track)) return false;
     return next.type !== FragmentType.Media || next.pieceEnd <= this.limits.getRequestLimit(track);
   }
 
