@@ -262,8 +262,8 @@ class BegunSourceBuffer extends SourceBufferWrapper {
     // continue.
     if (!goesOn && this.next >= 0) this.abort();
     // Appends the bytes that the buffer doesn't have. Throws if it is full: the caller then appends the same data again
-    // later.
-    if (known < data.length) super.append(data.subarray(known));
+    // later. Empty data that doesn't continue the file is appended, too: it opens a media source that has ended.
+    if (known < data.length || !goesOn) super.append(data.subarray(known));
     else runInTask(() => buffer.dispatchEvent(new Event('updateend')));
     if (goesOn) this.next = isInitSegment ? headerBytes : position + data.length;
   }

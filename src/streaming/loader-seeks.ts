@@ -39,8 +39,10 @@ export class LoaderSeeks {
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;
     const videoStart = this.seekTrack(videoTrack, target);
-    const isPictureOver = !manifest.isDynamic && videoTrack.getDuration() <= target;
-    const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks || isPictureOver ? target : videoStart);
+    // If audio is buffered at `target`, it needn't be buffered at `videoStart`, too: that may be just before its start.
+    const isAudioEnough =
+      !manifest.isDynamic && (videoTrack.getDuration() <= target || this.isBuffered(target, audioTrack));
+    const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks || isAudioEnough ? target : videoStart);
     const start = Math.max(target, videoStart, audioStart);
     // Playback moves to `start` only in a live stream, and only if that time isn't buffered. In a file, a late start
     // counts as a hole, and the element is moved over it later.
@@ -53,9 +55,8 @@ export class LoaderSeeks {
     return Promise.resolve(target);
   }
 
-  private isBuffered(time: MediaTime): boolean {
-    const { loader } = this;
-    return findTimeRangeIndex(loader.getSourceBuffer(loader.videoTrack)?.getBuffered(), time) >= 0;
+  private isBuffered(time: MediaTime, track = this.loader.videoTrack): boolean {
+    return findTimeRangeIndex(this.loader.getSourceBuffer(track)?.getBuffered(), time) >= 0;
   }
 
   /**
@@ -87,12 +88,13 @@ export class LoaderSeeks {
     const servable = buffer ? this.getServableTime(track, time, buffer) : track.getQueuedStartTime(time);
     if (!Number.isNaN(servable)) return servable;
 
+    const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
+    if (track.isQueuedAt(bufferedEnd)) return time;
     track.clearTrack();
     if (!buffer) {
       track.setNextFragmentForTime(time);
       return time;
     }
-    const bufferedEnd = getRangeEndAt(buffer.getBuffered(), time);
     const isIndexed = track.representation.isRangeIndexed();
     // The buffered media may end within a segment, or the page may have appended it before the player loaded. So it
     // counts only as far as this track has fetched it.

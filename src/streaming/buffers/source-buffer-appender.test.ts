@@ -25,9 +25,11 @@ test.each([
   const videoTrack = new StreamTrack(policy, other, (timestamp) => timestamp);
   const published: string[] = [];
   const publish = (topic: string) => topic === 'seekelementrequired' && published.push(topic);
+  // The media source has ended. An append opens it again.
+  let isOpen = false;
   const mediaSource = {
     audioBuffer: null as MediaSourceBuffer | null,
-    isMediaSourceOpen: () => false,
+    isMediaSourceOpen: () => isOpen,
     isMediaSourceClosed: () => false,
   };
   const loader = { policy, videoTrack, currentTime, manifest: {}, mediaSource, publish };
@@ -38,14 +40,18 @@ test.each([
   );
   let bufferedEnd = 2;
   const remove = vi.fn();
+  const abort = vi.fn();
   const buffer = {
     isUpdating: () => false,
     supports: () => true,
     remove,
+    abort,
     getBuffered: () => createTimeRanges([0], [bufferedEnd]),
     getLastInitSegment: () => other.initData,
     setLastInitSegment() {},
-    append() {},
+    append() {
+      isOpen = true;
+    },
   } as unknown as MediaSourceBuffer;
 
   videoTrack.buffered.attach(buffer);
@@ -71,6 +77,8 @@ test.each([
   appender.appendFromTrack(videoTrack, buffer);
   expect(published).toEqual(told);
   expect(remove.mock.calls).toEqual(removed);
+  // Without this, the browser would take the new segment for the rest of the old one, and fail.
+  expect(abort).toHaveBeenCalledOnce();
 });
 
 test('what the page has begun of the picture goes, at once and only once, when playback begins elsewhere', () => {

@@ -129,14 +129,13 @@ export class SourceBufferAppender {
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
     const { info } = processor.output[0];
-    const isOpen = this.loader.mediaSource?.isMediaSourceOpen();
     if (!lastAppended) {
       this.leaveBegunMedia(track, buffer, info);
       return;
     }
     if (lastAppended.endsSegment) {
       // After a seek back in a live stream, WebKit silently drops the sound unless the buffer is reset.
-      if (isOpen && !info.range && info.startTime < lastAppended.startTime) buffer.abort();
+      if (!info.range && info.startTime < lastAppended.startTime) this.resetBuffer(buffer);
       return;
     }
     if (lastAppended.isContiguousFragment(info)) return;
@@ -147,13 +146,25 @@ export class SourceBufferAppender {
       this.noteReplacement(getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime);
     }
     track.lastAppended = null;
-    if (isOpen) buffer.abort();
+    this.resetBuffer(buffer);
     buffer.setLastInitSegment(null);
     const { begunSegmentStart: start } = track;
     const end = start + lastAppended.duration;
     const playedEnd = getRangeEndAt(buffer.getBuffered(), currentTime);
     const isStillPlayed = currentTime < end && playedEnd > start;
     if (lastAppended.range && !isStillPlayed) this.removeUnfinished(track, buffer, start, end);
+  }
+
+  /** Makes the buffer forget a segment of which it has only a part, so that another one can follow. */
+  private resetBuffer(buffer: MediaSourceBuffer): void {
+    const { mediaSource } = this.loader;
+    try {
+      // Buffers of an ended media source can't be reset. Any append opens the source again, even an empty one.
+      if (!mediaSource?.isMediaSourceOpen()) buffer.append(new Uint8Array(0));
+    } catch {
+      // The media source is closed, or the buffer is full. A full buffer refuses the append, but opens the source, too.
+    }
+    if (mediaSource?.isMediaSourceOpen()) buffer.abort();
   }
 
   /**
@@ -164,7 +175,7 @@ export class SourceBufferAppender {
     const { begunEnd } = track.buffered;
     if (track.hasAppended || !begunEnd) return;
     if (info.pieceStart) {
-      if (this.loader.mediaSource?.isMediaSourceOpen()) buffer.abort();
+      this.resetBuffer(buffer);
       this.removeUnfinished(track, buffer, 0, 0);
     } else if (track === this.loader.videoTrack && info.stream.info.id !== buffer.begunFormatId) {
       this.noteReplacement(begunEnd);

@@ -179,6 +179,21 @@ export class StreamTrack {
     return isReachable ? known[index].startTime : Number.NaN;
   }
 
+  /**
+   * Whether queued or requested media continues the buffered media that ends at `bufferedEnd`. After a seek back, the
+   * track skips buffered media, so its queue needn't follow `lastAppended`.
+   */
+  isQueuedAt(bufferedEnd: MediaTime): boolean {
+    const first = this.getFirstWaiting();
+    if (!first) return false;
+    const { startTime, duration } = first;
+    return startTime <= bufferedEnd + TOLERANCE && startTime + duration > bufferedEnd;
+  }
+
+  private getFirstWaiting(): FragmentInfo | undefined {
+    return this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
+  }
+
   /** The piece that was appended last, and all that are queued or requested, in the order of the stream. */
   getKnownFragments(): FragmentInfo[] {
     let known = this.processor.getQueuedInfos();
@@ -246,7 +261,7 @@ export class StreamTrack {
 
   /** The time up to which all media was appended, except for holes; NaN if nothing is known. */
   private getFeedTime(): number {
-    const waiting = this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
+    const waiting = this.getFirstWaiting();
     const piece = waiting ?? this.nextFragment;
     if (!piece) return Number.NaN;
     if (!piece.range) {

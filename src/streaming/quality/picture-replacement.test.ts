@@ -6,6 +6,7 @@ import { createTimeRanges } from '../../media/time-ranges';
 import { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
+import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { makeFileStream } from '../test-streams';
 import { PictureReplacement } from './picture-replacement';
 
@@ -60,6 +61,16 @@ test.each([
   const { track, update } = playAt(currentTime, goodSegments);
   update();
   expect(track.nextFragment?.startTime).toBe(start);
+});
+
+test('a better segment whose last bytes are arriving is not requested again', () => {
+  const { track, chosen, queue, update } = playAt(1);
+  const { info } = queue(chosen, 1);
+  track.processor.clearOutput();
+  const request = { state: RequestState.NearlyDone, info: { fragments: [info] }, timing: { bytesLoaded: 900 } };
+  track.requests.push(request as unknown as SegmentRequest);
+  update();
+  expect(track.nextFragment?.startTime).toBe(10);
 });
 
 test('what has come too late, and only in part, is forgotten: the lower picture plays', () => {

@@ -126,11 +126,12 @@ export class PictureReplacement {
     return videoTrack.buffered.getPlayableEnd(currentTime);
   }
 
-  /** Byte rate of the media that is queued for this time. If there is none, that of the buffered media. */
+  /** Byte rate of the media that is queued or arriving for this time. If there is none, that of the buffered media. */
   private getByteRateAt(time: MediaTime): number {
-    const { processor, appendedFormats } = this.loader.videoTrack;
+    const { processor, requests, appendedFormats } = this.loader.videoTrack;
     const queued = processor
       .getQueuedInfos()
+      .concat(...requests.map(({ info }) => info.fragments))
       .find((info) => info.startTime <= time && time < info.startTime + info.duration);
     return (queued?.stream.info ?? appendedFormats.getFormatAt(time))?.byteRate ?? Number.POSITIVE_INFINITY;
   }
