@@ -107,7 +107,7 @@ export class MediaUrl {
     if (!text) return;
     if (!isTrustedStreamUrl(text)) throw new Error(`Untrusted URL: ${text}`);
 
-    const [, scheme = '', address] = /^(?:(https?):)?(?:\/\/)?(.*)$/.exec(text)!;
+    const [, scheme = '', address] = /^(?:(https?):)?\/\/(.*)$/.exec(text)!;
     const url = new URL(`${scheme || 'https'}://${address}`);
     this.scheme = scheme;
     this.host = url.host;

@@ -41,6 +41,8 @@ describe('trusted addresses', () => {
     [isTrustedStreamUrl, 'https://sandbox.norbixcontent.com/url?q=https://evil.example', false],
     [isTrustedStreamUrl, 'https://sandbox.norbixcontent.com/./url?q=https://evil.example', false],
     [isTrustedImageUrl, 'https://sandbox.norbixcontent.com/%75rl?q=https://evil.example', false],
+    [isTrustedStreamUrl, 'https://sandbox.norbixcontent.com/a/%252e.\\/URL?q=https://evil.example', false],
+    [isTrustedStreamUrl, 'images.norbixcontent.com/../../a', false],
     [isTrustedStreamUrl, 'http://localhost:8081/videoplayback', false],
     [isTrustedImageUrl, 'https://i.zuvioimages.com/vi/abc/0.jpg', true],
     [isTrustedImageUrl, 'javascript:alert(1)//www.zuvio.com/', false],

@@ -25,12 +25,12 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
 
 /**
  * Whether the address matches the pattern. Checks it as it is written and as the server reads it: browsers change
- * "/./url" into "/url", and servers read "/%75rl" as "/url". If the address has no slashes before its host, only the
- * written form is checked, because browsers would take the host for a path.
+ * "/./url" into "/url", and servers read "/%75rl" as "/url", some also "/%2575rl".
  */
 export function leadsTo(pattern: AddressPattern, url: string): boolean {
-  if (!url || !pattern.test(url)) return false;
-  return !/^(https?:)?\/\//.test(url) || pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
+  const readPath = () =>
+    resolveUrl(url).replace(/%(?:25)*(2[ef]|[4-7][\da-f])/gi, (_, code) => decodeURIComponent(`%${code}`));
+  return Boolean(url) && pattern.test(url) && pattern.test(resolveUrl(readPath()));
 }
 
 /** Whether the address leads to the service. The page's own host counts as part of it. */

@@ -143,7 +143,7 @@ export interface AddressRule {
   /** How the path must begin. If unset, any path matches, even an empty one. */
   readonly path?: string | RegExp;
   /** What must stand before the host. If unset: "http://" or "https://". With "//", the scheme may also be missing. */
-  readonly start?: '//' | '';
+  readonly start?: '//';
 }
 
 /** Tests addresses like a regular expression, but is several times as fast. */
@@ -182,14 +182,14 @@ function beginsWith(path: string, beginning: string | RegExp = path && '/'): boo
 }
 
 const serviceDomains = ['zuvio.com', 'zuvio-nocookie.com', 'zuvioeducation.com'];
-/** Hosts with users' content. Their addresses may begin with the host, without a scheme. */
+/** Hosts with users' content. Their scheme may be missing. */
 const userContent: AddressRule = {
   hosts: ['images.norbixcontent.com', 'users.norbixcontent.com'],
   path: '/',
-  start: '',
+  start: '//',
 };
 /** The sandbox domain also has users' content. Its "/url" path is excluded, because it redirects to any site. */
-const sandbox: AddressRule = { hosts: ['sandbox.norbixcontent.com'], path: /^\/(?!url\b)/ };
+const sandbox: AddressRule = { hosts: ['sandbox.norbixcontent.com'], path: /^\/(?!\/*url\b)/i };
 
 /*
  * Patterns of addresses that the player trusts. Hosts that end in ".example" are placeholders, which nobody can
