@@ -125,9 +125,10 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     this.endscreen.destroy();
   }
 
-  /** Sets the class by which the style sheet hides ads over the video. */
+  /** Sets the class by which the style sheet hides ads over the video. They stay if the end screen is empty. */
   private markShown(isShown: boolean): void {
-    setElementClass(getPlayerRootElement(this.api).element, 'zvp-endscreen-shown', isShown);
+    const isEmpty = this.endscreen.element.matches('.base-endscreen, .zvp-endscreen-empty');
+    setElementClass(getPlayerRootElement(this.api).element, 'zvp-endscreen-shown', isShown && !isEmpty);
   }
 
   isAutoplayShowing(): boolean {
