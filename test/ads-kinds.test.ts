@@ -76,8 +76,10 @@ test('an overlay makes room for the suggestions, and is there again when the vid
   await page.close();
 });
 
-test('a large overlay before the video leaves when the viewer skips it', async () => {
+test('a large overlay before the video leaves when the viewer skips it, even after a pause', async () => {
   const page = await openAdPlayer(pages, 'zvAdLarge');
+  await page.locator('.fullslot-autoclose').waitFor();
+  await command(page, 'pauseVideo()');
   await page.getByRole('button', { name: 'Skip Ad' }).click();
   await waitForVideo(page);
   await page.close();

@@ -107,6 +107,21 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await page.close();
 });
 
+test('a video that is paused after an ad without its file shows its picture', async () => {
+  const page = await openAdPlayer(pages, 'zvAds', (opened) =>
+    opened.route('**/rails.mp4', async (route) => {
+      await command(opened, 'pauseVideo()');
+      await route.abort();
+    }),
+  );
+  await watchAd(page);
+  await waitForVideo(page);
+  await Promise.all([page.waitForRequest('**/rails.mp4'), command(page, 'seekTo(19, true)')]);
+  await page.waitForFunction(`!document.querySelector('.ad-showing') && document.querySelector('video').readyState > 1
+    && document.querySelector('.html5-video-player').getPlayerState() === ${PAUSED}`);
+  await page.close();
+});
+
 const answer = (body: string) => (route: Route) => route.fulfill({ body });
 
 test.concurrent.for<[videoId: string, what: string, address: string, handler: (route: Route) => void]>([

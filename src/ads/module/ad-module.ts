@@ -282,6 +282,9 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
       // If the viewer has paused, a video that hasn't begun must not start when the ad leaves the screen.
       if (this.isPaused) commands.pausePlayback(PlayerTypes.Main);
       players.stopPresentingPlayer(PlayerTypes.Ad);
+      // The ad has taken the video's media off the element. A paused video gets it back, so that its picture is shown.
+      const { resources, states } = players.mainPlayer;
+      if (this.isPaused && states.state.isPausedByViewer()) resources.ensureElementSource();
     }
     if (config.controlsMode === '3' && !config.isFullscreenOnlyDevice()) {
       rootView.nativeControlsSuppressed = false;

@@ -37,14 +37,16 @@ export class VideoAdsContainer extends UiElement {
 
   /**
    * Called when an ad ends. If the viewer has just clicked on "Skip Ad", further quick clicks don't reach the video or
-   * the next ad.
+   * the next ad. Returns whether the viewer has clicked.
    */
-  coverPicture(): void {
+  coverPicture(): boolean {
     // Clicks in a frame can't be seen here. If a frame has the focus, its skip button may have been clicked.
     const isInFrame = document.activeElement instanceof HTMLIFrameElement;
-    if (nowMs() - this.lastClickTime > NEXT_CLICK_MS && !isInFrame) return;
+    const hasClicked = nowMs() - this.lastClickTime <= NEXT_CLICK_MS;
+    if (!hasClicked && !isInFrame) return false;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
+    return hasClicked;
   }
 
   /** Returns the element that takes the clicks on ads without a UI of their own. */

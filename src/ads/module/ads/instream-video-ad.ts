@@ -39,8 +39,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     pause: () => this.onPaused(),
     complete: () => this.finish(false),
     skip: () => this.finish(true),
-    // Fires when the viewer skips an ad that is a large picture. Further quick clicks must not reach the video.
-    userClose: () => this.module.adsContainer.coverPicture(),
+    userClose: () => this.onPictureClosed(),
     click: () => this.onClick(),
     engagedview: () => this.reports.log(AdLogEvent.EngagedView),
     MUTE_AD: () => this.onMuted(),
@@ -146,6 +145,14 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   private togglePlayPause(): void {
     if (this.run.isPlaying) this.pause();
     else this.resume();
+  }
+
+  /**
+   * Called when an ad that is a large picture closes, by itself or because the viewer skips it. If the viewer skips it,
+   * the video goes on even after a pause.
+   */
+  private onPictureClosed(): void {
+    if (this.module.adsContainer.coverPicture()) this.module.isPaused = false;
   }
 
   private onClick(): void {
