@@ -1,3 +1,4 @@
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { qualityFromSize, qualityHeights, qualityOrder } from '../src/media/quality-names';
 import { SlowNetwork } from '../tools/slow-network.mjs';
@@ -117,6 +118,21 @@ test.concurrent.each([
   network.close();
 });
 
+test.concurrent.each([
+  ['zvLadderH264', 'hd1080', 500_000],
+  ['zvRealRates', 'hd2160', 1_000_000],
+])('on a network too slow for %s in %s, the app hears only the quality that plays', async (id, quality, speed) => {
+  const network = new SlowNetwork(speed, 50);
+  const context = await pages.browser.newContext({ proxy: { server: await network.listen(), bypass: '<-loopback>' } });
+  await context.addInitScript(recorder);
+  const page = await context.newPage();
+  const { heard, shown } = await play(page, id, quality);
+  expect(heard.filter((name) => name !== 'unknown')).toEqual(shown.slice(-1));
+  expect(heard).not.toContain(quality);
+  await context.close();
+  network.close();
+});
+
 async function measure(id: string, quality: string, init: string): Promise<string> {
   const context = await pages.browser.newContext();
   await context.addInitScript(recorder + init);
@@ -126,16 +142,20 @@ async function measure(id: string, quality: string, init: string): Promise<strin
     const { pathname, searchParams } = new URL(request.url());
     if (pathname === '/videoplayback') fetched.push(`${searchParams.get('itag')}-${searchParams.get('range')}`);
   });
+  const { heard, shown } = await play(page, id, quality);
+  await context.close();
+  return `hears ${heard.join(' and ')}, sees ${shown.join(' and ')}, fetches ${describeWaste(fetched)}`;
+}
+
+/** Plays a second of the video. Returns the qualities that the app was told, and those that were shown. */
+async function play(page: Page, id: string, quality: string): Promise<{ heard: string[]; shown: string[] }> {
   await page.goto(`${pages.host.origin}/test?videoID=${id}&quality=${quality}`);
   const frame = await (await page.waitForSelector('iframe')).contentFrame();
   await frame!.waitForFunction('document.querySelector("video")?.currentTime > 1');
   const [heard, sizes] = await Promise.all(page.frames().map((frame) => frame.evaluate<string[]>('heard')));
   const shown = sizes!.map((size) => qualityFromSize(...(size.split('x').map(Number) as [number, number])));
-  await context.close();
-  return `hears ${list(heard!)}, sees ${list(shown)}, fetches ${describeWaste(fetched)}`;
+  return { heard: [...new Set(heard)], shown: [...new Set(shown)] };
 }
-
-const list = (words: string[]) => [...new Set(words)].join(' and ');
 
 /**
  * Returns "each byte once" if only one video format and one sound format were fetched, and no byte of them twice. In

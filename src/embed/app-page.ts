@@ -248,12 +248,9 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
   tellReady(target, playing !== unknownQuality);
-  const isSecond = Boolean(isChoosing && qualityCall);
   qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
   awaitChoice();
-  // The second quality is final: the player has chosen it for this network.
-  if (isSecond) endChoice();
-  else if (!isChoosing) tellApp(qualityCall);
+  if (!isChoosing) tellApp(qualityCall);
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {

@@ -4,6 +4,7 @@ import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } 
 import { PromptTimer } from '../base/timing/prompt-timer';
 import { EarlyEvents } from './early-events';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
+import { isNetworkSlow } from './network-speed';
 import { attachTwoStageToken } from './two-stage-tokens';
 import {
   type ApiInfo,
@@ -25,9 +26,6 @@ import { type MessageListener, WidgetChannel } from './window-message-channel';
  * the host page.
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
-
-/** Milliseconds. If the core takes longer to load, the network counts as slow. */
-const SLOW_LOAD = 500;
 
 /** Events after which the options of the player's modules may have changed. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
@@ -231,17 +229,6 @@ export class PlayerApiRelay extends Disposable {
     this.api.handleExternalCall!(method, isLoad && args.length ? [buildLoadRequest(method, args)] : args, origin);
     if (isLoad) this.earlyEvents.addValues(infoDelivery, this.getSnapshot());
   }
-}
-
-/**
- * Whether the network may be too slow for the first quality: the core took long to load, and there is no picture yet.
- */
-function isNetworkSlow(): boolean {
-  const { readyState = 0 } = document.querySelector('video') ?? {};
-  if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
-  const scripts = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
-  // The network counts as slow only if all scripts took long. If only some did, their server was busy.
-  return scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
 }
 
 /** Adds the time of reading, from which the host page calculates the current playback time. */

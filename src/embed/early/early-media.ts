@@ -20,8 +20,14 @@ export class EarlyMedia implements EarlyPicture {
   readonly whenBegun: Promise<boolean>;
   /** Bytes of the picture that have arrived. */
   pictureBytes = 0;
-  /** Resolves when the picture shows and the video could play, or when the media source has closed. */
+  /**
+   * Resolves when the picture shows and the video could play, when the rest is left to the player, or when the media
+   * source has closed.
+   */
   readonly whenOver: Promise<unknown>;
+  /** Call this to append no more of the picture. The player then gets the rest of the answer. */
+  leaveToPlayer!: () => void;
+  private isLeft = false;
   private readonly whenShown: Promise<unknown>;
   private readonly appends: Promise<void>[] = [];
   private hasEnded = false;
@@ -43,7 +49,13 @@ export class EarlyMedia implements EarlyPicture {
     this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
     const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
     const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());
-    this.whenOver = Promise.race([isPlayable, isClosed]);
+    const whenLeft = new Promise<void>((resolve) => {
+      this.leaveToPlayer = resolve;
+    });
+    whenLeft.then(() => {
+      this.isLeft = true;
+    });
+    this.whenOver = Promise.race([isPlayable, isClosed, whenLeft]);
     element.src = URL.createObjectURL(mediaSource);
     element.style.cssText = 'position: absolute; top: 0; left: 0; width: 100%; height: 100%';
     document.body.append(element);
@@ -93,6 +105,7 @@ export class EarlyMedia implements EarlyPicture {
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
       const { value } = part;
       if (isPicture) {
+        if (this.isLeft) return;
         this.pictureBytes += value.length;
         await this.append(file, value);
         // Once the first picture has arrived, waits until it shows: more media would delay it.

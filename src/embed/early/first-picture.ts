@@ -6,6 +6,7 @@ import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
+import { noteSlowMedia } from '../network-speed';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
@@ -24,8 +25,8 @@ const LOOK_AFTER = 150;
  */
 const SHARE = 1 / 3;
 /**
- * If this many bytes have arrived after `LOOK_AFTER`, the network counts as fast enough for any format. Connections
- * begin slowly, so even this little shows a fast network.
+ * Connections begin slowly. If this many bytes have arrived after `LOOK_AFTER`, the network may be fast enough even for
+ * a format that needs more.
  */
 const TELLING_BYTES = 30_000;
 /**
@@ -70,7 +71,7 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
   const { bitrate } = formats[0] as DescribedFormat;
-  dropPictureIfSlow(media, bitrate / 8).catch(dropEarlyPicture);
+  stopIfSlow(media, bitrate / 8).catch(dropEarlyPicture);
   let isComing = false;
   media.whenBegun.then(
     (bringsMedia) => {
@@ -128,11 +129,18 @@ function startsByItself(args: PlayerArgs): boolean {
   return isSet('autoplay') && (!isSet('is_html5_mobile_device') || isSet('autoplayoverride'));
 }
 
-/** Drops the early picture on a slow network, where the player needs its scripts first and chooses another format. */
-async function dropPictureIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
+/**
+ * Drops the early picture on a slow network, where the player needs its scripts first and chooses another format. If in
+ * doubt, leaves the rest of the media to the player, which measures the network before it appends more.
+ */
+async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   if (!(await media.whenBegun)) return;
+  const start = performance.now();
   // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
-  const isCarried = media.pictureBytes > Math.min(TELLING_BYTES, SHARE * byteRate * (LOOK_AFTER / 1000));
-  if (!isCarried && media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
+  const neededBytes = (SHARE * byteRate * (performance.now() - start)) / 1000;
+  if (media.pictureBytes >= neededBytes) return;
+  noteSlowMedia();
+  if (media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();
+  else if (media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }

@@ -42,6 +42,8 @@ const QUIET_MS = 500;
  * shorter, even on a slow network.
  */
 const GAP_MS = 150;
+/** Data that has been waiting to be read arrives within this time, faster than the network carries it. */
+const BURST_MS = 30;
 /** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
@@ -96,6 +98,7 @@ export class ArrivalMeter {
   private rates = getScriptRates();
   private windowStart = Number.NaN;
   private windowBytes = 0;
+  private burstEnd = 0;
   private lastArrival = nowMs();
   /** False until media was measured. Until then, `rates` come from scripts. */
   private hasWindow = false;
@@ -133,8 +136,9 @@ export class ArrivalMeter {
   add(bytes: number): void {
     const now = nowMs();
     if (bytes) this.lastArrival = now;
+    if (Number.isNaN(this.windowStart)) this.burstEnd = now + BURST_MS;
     // The first bytes only start the time window, and aren't counted: nobody knows how long they took.
-    if (Number.isNaN(this.windowStart)) this.windowStart = now;
+    if (now <= this.burstEnd) this.windowStart = now;
     else this.windowBytes += bytes;
     const ms = now - this.windowStart;
     if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;

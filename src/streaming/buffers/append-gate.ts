@@ -41,9 +41,12 @@ export class AppendGate {
     const measuredRate = bandwidthEstimator.arrivals.getByteRate() / requestSizer.playbackRate;
     // An answer has arrived so quickly that nothing could be measured: the network is fast.
     if (Number.isNaN(measuredRate) && videoTrack.lastAnswerTime > lastSeekTime) return true;
-    const [videoRate, audioRate] = [videoTrack, audioTrack].map(({ representation }) =>
-      formatSelector.getFormatByteRate(representation.info),
-    );
+    const getRate = ({ representation, processor }: StreamTrack) => {
+      // A better format may have been chosen since. It can wait, so that playback begins sooner.
+      const queued = processor.peekFirstOutput()?.info.stream.info ?? representation.info;
+      return Math.min(...[queued, representation.info].map((format) => formatSelector.getFormatByteRate(format)));
+    };
+    const [videoRate, audioRate] = [videoTrack, audioTrack].map(getRate);
     const byteRate = measuredRate || requestSizer.getByteRatePerMediaSecond();
     const carried = byteRate / (videoRate + audioRate);
     const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;

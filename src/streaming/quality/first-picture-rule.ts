@@ -3,6 +3,12 @@ import type { LoaderContext } from '../loader-context';
 import type { SegmentRestart } from './segment-restart';
 
 /**
+ * If the best format for the network wouldn't come sooner than the rest of the requested one, an even lower one is
+ * chosen, but only if the rest takes longer than this many seconds.
+ */
+const PATIENCE = 1;
+
+/**
  * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
  * format, switches to a lower one while the answer still arrives: the requested picture would come late, and then
  * stall.
@@ -14,12 +20,16 @@ export class FirstPictureRule {
   ) {}
 
   apply(): void {
-    const format = this.findLowerFormat();
-    if (!format || !this.restart.isQuicker(format)) return;
-    const { formatSelector, bandwidthEstimator } = this.loader;
+    const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const byteRate = bandwidthEstimator.arrivals.getByteRate();
+    let format = this.findLowerFormat();
+    for (let leastBytes = 0; format && !this.restart.isQuicker(format, leastBytes); leastBytes = PATIENCE * byteRate) {
+      format = formatSelector.findFormatBelow(format, byteRate / requestSizer.playbackRate);
+    }
+    if (!format) return;
     if (format !== formatSelector.targetVideo!.info) {
       formatSelector.switchTo(format);
-      bandwidthEstimator.restartAt(bandwidthEstimator.arrivals.getByteRate());
+      bandwidthEstimator.restartAt(byteRate);
     }
     this.restart.beginAnew();
   }
