@@ -111,6 +111,26 @@ test('what the page has begun of the picture goes, at once and only once, when p
   expect(calls.slice(3)).toEqual(['append']);
 });
 
+test('a time limit that is less than the end of a segment only by rounding leaves no byte of the segment', () => {
+  const stream = makeFileStream();
+  const videoTrack = new StreamTrack(new LoaderPolicy(), stream, (timestamp) => timestamp);
+  const loader = { policy: new LoaderPolicy(), videoTrack, currentTime: 0, manifest: {}, mediaSource: null };
+  const scheduler = { getTrackReadaheadSeconds: () => 60 };
+  const appender = new SourceBufferAppender(
+    loader as unknown as LoaderContext,
+    scheduler as unknown as RequestScheduler,
+  );
+  const append = vi.fn();
+  const buffer = {
+    ...{ isUpdating: () => false, supports: () => true, getBuffered: () => createTimeRanges([], []) },
+    ...{ getLastInitSegment: () => stream.initData, append },
+  } as unknown as MediaSourceBuffer;
+  const [piece] = stream.buildRangeRequest(1, 1180, 1000).fragments;
+  videoTrack.processor.output.push(new MediaChunk(piece, new Uint8Array(1000), new ByteRange(0, 999)));
+  appender.appendFromTrack(videoTrack, buffer, 10 - 2e-15);
+  expect(append.mock.calls[0]![0]).toHaveLength(1000);
+});
+
 test('a full buffer gets what still fits, and playback may always read ahead', () => {
   const policy = new LoaderPolicy();
   const stream = makeFileStream();

@@ -38,6 +38,8 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
   [AppendOutcome.SourceClosed]: 'fmt.unparseable',
 };
 
+/** In seconds. Two times that differ by less are the same time, computed in different ways. */
+const ROUNDING = 0.001;
 /** Browsers may have decoded this many seconds of the picture ahead of playback. */
 const DECODED_AHEAD_SECONDS = 2;
 
@@ -298,7 +300,7 @@ export class SourceBufferAppender {
    * Returns Infinity if the chunk needn't be cut.
    */
   private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
-    const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
+    const isCut = time < info.pieceEnd - ROUNDING && info.range && !this.loader.policy.segmentAlignedAppends;
     if (!isCut) return Number.POSITIVE_INFINITY;
     return range.start + Math.floor((range.length * (time - info.pieceStart)) / info.pieceDuration) - 1;
   }
