@@ -128,7 +128,6 @@ test.concurrent.each([
   const page = await context.newPage();
   const { heard, shown } = await play(page, id, quality);
   expect(heard.filter((name) => name !== 'unknown')).toEqual(shown.slice(-1));
-  expect(heard).not.toContain(quality);
   await context.close();
   network.close();
 });

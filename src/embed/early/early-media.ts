@@ -18,8 +18,9 @@ export class EarlyMedia implements EarlyPicture {
    * no media.
    */
   readonly whenBegun: Promise<boolean>;
-  /** Bytes of the picture that have arrived. */
+  /** Bytes of the picture that have arrived, and when the last of them did, as returned by `nowMs`. */
   pictureBytes = 0;
+  pictureTime = 0;
   /**
    * Resolves when the picture shows and the video could play, when the rest is left to the player, or when the media
    * source has closed.
@@ -107,6 +108,7 @@ export class EarlyMedia implements EarlyPicture {
       if (isPicture) {
         if (this.isLeft) return;
         this.pictureBytes += value.length;
+        this.pictureTime = nowMs();
         await this.append(file, value);
         // Once the first picture has arrived, waits until it shows: more media would delay it.
         if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;

@@ -1,5 +1,6 @@
 import { parseQueryStringList } from '../../base/net/query-strings';
 import { leadsTo } from '../../base/net/trusted-urls';
+import { nowMs } from '../../base/page/page-clock';
 import { trustedStreamPattern } from '../../base/page/service-settings';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
@@ -135,10 +136,12 @@ function startsByItself(args: PlayerArgs): boolean {
  */
 async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   if (!(await media.whenBegun)) return;
-  const start = performance.now();
+  const start = nowMs();
   // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
-  const neededBytes = (SHARE * byteRate * (performance.now() - start)) / 1000;
+  // On a busy page, `delay` takes longer, and the picture isn't read all the time.
+  const ms = Math.max(LOOK_AFTER, media.pictureTime - start);
+  const neededBytes = (SHARE * byteRate * ms) / 1000;
   if (media.pictureBytes >= neededBytes) return;
   noteSlowMedia();
   if (media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();

@@ -282,6 +282,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
   private setEmpty(isEmpty: boolean): void {
     setElementClass(this.element, 'zvp-endscreen-empty', isEmpty);
     const rootView = getPlayerRootElement(this.api);
+    if (this.visible) setElementClass(rootView.element, 'zvp-endscreen-shown', !isEmpty);
     if (!getPlayerChrome(this.api) || isEmpty === rootView.keepsLastPicture) return;
     rootView.keepsLastPicture = isEmpty;
     rootView.updatePlayerSize();

@@ -1,4 +1,4 @@
-import type { LoaderContext } from '../loader-context';
+import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import type { StreamTrack } from './stream-track';
 
@@ -65,8 +65,11 @@ export class AppendGate {
     // Playback never waits for a track that has ended.
     if (isOver && (queued?.pieceEnd ?? track.buffered.getFinalEnd()) <= currentTime) return Number.POSITIVE_INFINITY;
     const buffered = track.buffered.getSecondsAfter(currentTime);
-    // Queued media may replace buffered media, so the longer of the two counts.
-    return queued ? Math.max(buffered, queued.pieceEnd - currentTime) : buffered;
+    if (!queued) return buffered;
+    // Queued media may replace buffered media, so the longer of the two counts. It may also end where buffered media
+    // goes on.
+    const end = track.buffered.getPlayableEnd(queued.pieceEnd + FRAME_STEP) || queued.pieceEnd;
+    return Math.max(buffered, end - currentTime);
   }
 
   private isRecoveryTooThin(): boolean {

@@ -187,7 +187,7 @@ export class StreamTrack {
     const first = this.getFirstWaiting();
     if (!first) return false;
     const { startTime, duration } = first;
-    return startTime <= bufferedEnd + TOLERANCE && startTime + duration > bufferedEnd;
+    return startTime <= bufferedEnd + TOLERANCE && startTime + duration > bufferedEnd + TOLERANCE;
   }
 
   private getFirstWaiting(): FragmentInfo | undefined {

@@ -28,7 +28,7 @@ const HEAD_MEMORY = 30;
  * If playback has waited this many milliseconds for new live media, that is reported: the broadcast may be over. After
  * each report, the next one takes twice as long.
  */
-const FIRST_SILENCE = 30_000;
+const FIRST_SILENCE = 10_000;
 const LONGEST_SILENCE = 300_000;
 
 /**

@@ -3,10 +3,10 @@ import type { LoaderContext } from '../loader-context';
 import type { SegmentRestart } from './segment-restart';
 
 /**
- * If the best format for the network wouldn't come sooner than the rest of the requested one, an even lower one is
- * chosen, but only if the rest takes longer than this many seconds.
+ * If the best format for the network wouldn't arrive sooner than the rest of the requested one, an even lower one is
+ * chosen, but only if it arrives sooner by this many seconds.
  */
-const PATIENCE = 1;
+const SAVED_SECONDS = 0.75;
 
 /**
  * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
@@ -23,7 +23,7 @@ export class FirstPictureRule {
     const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const byteRate = bandwidthEstimator.arrivals.getByteRate();
     let format = this.findLowerFormat();
-    for (let leastBytes = 0; format && !this.restart.isQuicker(format, leastBytes); leastBytes = PATIENCE * byteRate) {
+    for (let bytes = 0; format && !this.restart.isQuicker(format, bytes); bytes = SAVED_SECONDS * byteRate) {
       format = formatSelector.findFormatBelow(format, byteRate / requestSizer.playbackRate);
     }
     if (!format) return;

@@ -54,7 +54,8 @@ export class PictureReplacement {
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? currentTime)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
-    const isThere = !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - OVERLAP_SECONDS;
+    const isThere =
+      !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - (nextFragment ? OVERLAP_SECONDS : 0);
     if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
   }
 

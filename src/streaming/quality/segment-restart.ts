@@ -11,10 +11,10 @@ export class SegmentRestart {
   ) {}
 
   /**
-   * Whether the whole segment in this format has fewer bytes than are missing of the segment that is arriving. False if
-   * fewer than `leastBytes` are missing, or if no picture shows yet and a part of that segment was appended already.
+   * Whether the whole segment in this format has fewer bytes than are missing of the segment that is arriving, by more
+   * than `savedBytes`. Also false if no picture shows yet and a part of the arriving segment was appended already.
    */
-  isQuicker({ byteRate }: MediaFormat, leastBytes = 0): boolean {
+  isQuicker({ byteRate }: MediaFormat, savedBytes = 0): boolean {
     const { awaitsPicture, videoTrack } = this.loader;
     const { requests, lastAppended } = videoTrack;
     const { fragments, range } = requests[0].info;
@@ -25,7 +25,7 @@ export class SegmentRestart {
     const position = range.start + requests[0].timing.bytesLoaded;
     const [piece] = representation.getFragmentsInRange(last.sliceFragmentInfo(position - last.range!.start, 0, false));
     if (awaitsPicture && piece.isSameFragment(lastAppended)) return false;
-    return piece.range!.length - piece.offset > Math.max(byteRate * piece.duration, leastBytes);
+    return piece.range!.length - piece.offset > byteRate * piece.duration + savedBytes;
   }
 
   beginAnew(): void {

@@ -62,11 +62,16 @@ export class FullslotAdDisplay extends TimedAdDisplay {
     this.skipControl.update(0, this.duration);
     this.registerDisposable(fadeIn(this.element, this.settings.thirdCount)).play();
     this.sources.removeAll();
-    this.sources.listen(this.skipControl, 'skip', () => {
+    this.sources.listen(this.skipControl, ['skip', 'PUBLISHER_INVOKED_SKIP'], () => {
       this.pause();
       this.dispatchEvent('skip');
     });
     super.start();
+  }
+
+  /** Closes the display, unless the viewer can't skip it yet. */
+  skip(): void {
+    this.skipControl.skip();
   }
 
   private fitEndSlate(): void {

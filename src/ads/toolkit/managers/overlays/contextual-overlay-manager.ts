@@ -67,6 +67,11 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     if (this.isShown) sendAdsSdkLogPing(logIds.shown, this.buildOverlayLogParams());
   }
 
+  /** The content waits while a large overlay is shown, so "play" skips the overlay as soon as it can be skipped. */
+  override resume(): void {
+    this.largeDisplay?.skip();
+  }
+
   private isLarge(): boolean {
     return this.currentAd !== undefined && isLargeContextualNonLinear(this.currentAd);
   }
