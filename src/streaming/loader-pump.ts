@@ -233,9 +233,8 @@ export class LoaderPump {
     const segmentEnd = next.startTime + next.duration;
     // A segment that ends before `limit` isn't cut. Nor is one that replaces buffered audio.
     if (segmentEnd <= Math.max(limit, bufferedEnd || 0)) return Math.min(limit, segmentEnd);
-    // Audio from before the current time can't run ahead of the picture, however much of it is appended.
-    const end = Number.isNaN(bufferedEnd) ? Math.min(next.pieceStart, currentTime) : bufferedEnd;
-    return end < limit ? next.pieceStart + getAudioStep(limit - end) : 0;
+    const rest = limit - (Number.isNaN(bufferedEnd) ? next.pieceStart : bufferedEnd);
+    return rest > 0 ? next.pieceStart + getAudioStep(rest) : 0;
   }
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {
