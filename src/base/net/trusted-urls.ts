@@ -28,9 +28,9 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
  * "/./url" into "/url", and servers read "/%75rl" as "/url", some also "/%2575rl".
  */
 export function leadsTo(pattern: AddressPattern, url: string): boolean {
-  const readPath = () =>
-    resolveUrl(url).replace(/%(?:25)*(2[ef]|[4-7][\da-f])/gi, (_, code) => decodeURIComponent(`%${code}`));
-  return Boolean(url) && pattern.test(url) && pattern.test(resolveUrl(readPath()));
+  if (!pattern.test(url)) return false;
+  const served = resolveUrl(url).replace(/%(?:25)*(2[ef]|[4-7][\da-f])/gi, (_, code) => decodeURIComponent(`%${code}`));
+  return pattern.test(resolveUrl(served));
 }
 
 /** Whether the address leads to the service. The page's own host counts as part of it. */

@@ -51,10 +51,10 @@ export class EarlyMedia implements EarlyPicture {
     const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
     const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());
     const whenLeft = new Promise<void>((resolve) => {
-      this.leaveToPlayer = resolve;
-    });
-    whenLeft.then(() => {
-      this.isLeft = true;
+      this.leaveToPlayer = () => {
+        this.isLeft = true;
+        resolve();
+      };
     });
     this.whenOver = Promise.race([isPlayable, isClosed, whenLeft]);
     element.src = URL.createObjectURL(mediaSource);

@@ -278,7 +278,10 @@ export class VideoWallEndscreen extends BaseEndscreen {
     });
   }
 
-  /** If the wall is empty, keeps the video's last frame visible. Players without controls do that anyway. */
+  /**
+   * If the wall is empty, keeps the video's last frame visible, and the ads over it. Players without controls keep the
+   * frame anyway.
+   */
   private setEmpty(isEmpty: boolean): void {
     setElementClass(this.element, 'zvp-endscreen-empty', isEmpty);
     const rootView = getPlayerRootElement(this.api);

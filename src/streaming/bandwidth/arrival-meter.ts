@@ -137,7 +137,7 @@ export class ArrivalMeter {
     const now = nowMs();
     if (bytes) this.lastArrival = now;
     if (Number.isNaN(this.windowStart)) this.burstEnd = now + BURST_MS;
-    // The first bytes only start the time window, and aren't counted: nobody knows how long they took.
+    // What arrives up to `burstEnd` only starts the time window, and isn't counted: nobody knows how long it took.
     if (now <= this.burstEnd) this.windowStart = now;
     else this.windowBytes += bytes;
     const ms = now - this.windowStart;

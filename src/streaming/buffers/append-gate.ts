@@ -46,9 +46,8 @@ export class AppendGate {
       const queued = processor.peekFirstOutput()?.info.stream.info ?? representation.info;
       return Math.min(...[queued, representation.info].map((format) => formatSelector.getFormatByteRate(format)));
     };
-    const [videoRate, audioRate] = [videoTrack, audioTrack].map(getRate);
     const byteRate = measuredRate || requestSizer.getByteRatePerMediaSecond();
-    const carried = byteRate / (videoRate + audioRate);
+    const carried = byteRate / (getRate(videoTrack) + getRate(audioTrack));
     const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;
     return this.getSecondsLeft() >= Math.max(reserve, SEEK_BUFFER_SECONDS * (1 - RELIABLE_SHARE * carried));
   }

@@ -190,7 +190,8 @@ export class StreamTrack {
     return startTime <= bufferedEnd + TOLERANCE && startTime + duration > bufferedEnd + TOLERANCE;
   }
 
-  private getFirstWaiting(): FragmentInfo | undefined {
+  /** Returns the first piece that waits to be appended. If none does, the first one that is requested. */
+  getFirstWaiting(): FragmentInfo | undefined {
     return this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
   }
 

@@ -54,8 +54,9 @@ export class PictureReplacement {
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? currentTime)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
-    const isThere =
-      !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - (nextFragment ? OVERLAP_SECONDS : 0);
+    // Without `nextFragment`, the next request would begin at the current time, and fetch all buffered media again.
+    const overlap = nextFragment ? OVERLAP_SECONDS : 0;
+    const isThere = !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - overlap;
     if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
   }
 
@@ -63,7 +64,7 @@ export class PictureReplacement {
   private isTooLate(bufferedEnd: MediaTime): boolean {
     const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
     const { requests, processor } = videoTrack;
-    const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
+    const segment = videoTrack.getFirstWaiting();
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
     // If the buffered media is this segment itself, appended while it arrives, nothing is replaced.
     if (videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE) === segment.stream.info)

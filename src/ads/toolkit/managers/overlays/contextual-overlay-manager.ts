@@ -67,7 +67,10 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     if (this.isShown) sendAdsSdkLogPing(logIds.shown, this.buildOverlayLogParams());
   }
 
-  /** The content waits while a large overlay is shown, so "play" skips the overlay as soon as it can be skipped. */
+  /**
+   * The content waits while a large overlay is shown, so "play" skips the overlay. If the overlay can't be skipped yet,
+   * "play" does nothing.
+   */
   override resume(): void {
     this.largeDisplay?.skip();
   }
