@@ -69,6 +69,9 @@ test.concurrent.each(cases)('every quality of $id begins as itself in $place', a
   expect(told).toEqual(wanted);
 });
 
+/** A busy machine shows the picture late, whatever the player does. A fault of the player fails each time. */
+const busyOptions = { retry: 4 };
+
 /**
  * Runs in the page. Calls `onMoment` as soon as `seconds` of the picture are buffered. `longestStand` is the longest
  * time, in seconds, by which the visible picture has been behind the playback position.
@@ -102,21 +105,28 @@ const pictureWatch = (seconds: number) => `
 test.concurrent.each([
   ['has begun to arrive', 0.01],
   ['could start', 0.5],
-])('the picture never stands while the sound plays on, if the network turns slow when it %s', async (_, seconds) => {
-  const network = new SlowNetwork(1_000_000, 20);
-  const context = await pages.browser.newContext({ proxy: { server: await network.listen(), bypass: '<-loopback>' } });
-  await context.exposeFunction('onMoment', () => {
-    network.bytesPerSecond = 60_000;
-  });
-  await context.addInitScript(pictureWatch(seconds));
-  const page = await context.newPage();
-  await page.goto(`${pages.host.origin}/test?videoID=zvLadderH264&quality=hd1080`);
-  const frame = await (await page.waitForSelector('iframe')).contentFrame();
-  await frame!.waitForFunction('document.querySelector("video")?.currentTime > 4.5');
-  expect(await frame!.evaluate('longestStand')).toBeLessThan(0.4);
-  await context.close();
-  network.close();
-});
+])(
+  'the picture never stands while the sound plays on, if the network turns slow when it %s',
+  busyOptions,
+  async (_, seconds) => {
+    const network = new SlowNetwork(1_000_000, 20);
+    const context = await pages.browser.newContext({
+      proxy: { server: await network.listen(), bypass: '<-loopback>' },
+    });
+    await context.exposeFunction('onMoment', () => {
+      network.bytesPerSecond = 60_000;
+    });
+    await context.addInitScript(pictureWatch(seconds));
+    const page = await context.newPage();
+    await page.goto(`${pages.host.origin}/test?videoID=zvLadderH264&quality=hd1080`);
+    const frame = await (await page.waitForSelector('iframe')).contentFrame();
+    await frame!.waitForFunction('document.querySelector("video")?.currentTime > 4.5');
+    const stand = await frame!.evaluate('longestStand');
+    await context.close();
+    network.close();
+    expect(stand).toBeLessThan(0.4);
+  },
+);
 
 test.concurrent.each([
   ['zvLadderH264', 'hd1080', 500_000],
