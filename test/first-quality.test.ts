@@ -8,6 +8,9 @@ let pages: LocalPages;
 
 beforeAll(async () => {
   pages = await openLocalPages();
+  // As on the real service, browsers may cache the player.
+  const headers = { 'Cache-Control': 'max-age=600' };
+  pages.service.misbehave({ file: '.js', change: (answer) => ({ ...answer, headers }) });
 });
 afterAll(() => pages?.close());
 
@@ -128,19 +131,29 @@ test.concurrent.each([
   },
 );
 
+/** From the second measurement on, the player's scripts are in the cache. */
 test.concurrent.each([
-  ['zvLadderH264', 'hd1080', 500_000],
-  ['zvRealRates', 'hd2160', 1_000_000],
-])('on a network too slow for %s in %s, the app hears only the quality that plays', async (id, quality, speed) => {
-  const network = new SlowNetwork(speed, 50);
-  const context = await pages.browser.newContext({ proxy: { server: await network.listen(), bypass: '<-loopback>' } });
-  await context.addInitScript(recorder);
-  const page = await context.newPage();
-  const { heard, shown } = await play(page, id, quality);
-  expect(heard.filter((name) => name !== 'unknown')).toEqual(shown.slice(-1));
-  await context.close();
-  network.close();
-});
+  { id: 'zvLadderH264', quality: 'hd1080', speed: 500_000, visits: 1 },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 1 },
+  { id: 'zvLadderH264', quality: 'hd1080', speed: 250_000, visits: 2 },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 2 },
+])(
+  'on a network too slow for $id in $quality, visit $visits, the app hears only the quality that plays',
+  async (row) => {
+    const network = new SlowNetwork(5_000_000, 50);
+    const context = await pages.browser.newContext({
+      proxy: { server: await network.listen(), bypass: '<-loopback>' },
+    });
+    await context.addInitScript(recorder);
+    const page = await context.newPage();
+    if (row.visits > 1) await play(page, row.id, row.quality);
+    network.bytesPerSecond = row.speed;
+    const { heard, shown } = await play(page, row.id, row.quality);
+    expect(heard.filter((name) => name !== 'unknown')).toEqual(shown.slice(-1));
+    await context.close();
+    network.close();
+  },
+);
 
 async function measure(id: string, quality: string, init: string): Promise<string> {
   const context = await pages.browser.newContext();

@@ -2,20 +2,40 @@ import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 
 /** Milliseconds. If the core takes longer to load, the network counts as slow. */
 const SLOW_LOAD = 500;
-const slowMediaName = 'zv.player.isFirstMediaSlow_';
-
-/** Call if the media that the page has requested arrives more slowly than it would be played. */
-export const noteSlowMedia = () => setPageGlobal(slowMediaName, true);
+/** Milliseconds. If the core takes less than this to load, it probably comes from the browser's cache. */
+const CACHE_LOAD = 100;
+const pictureSpeedName = 'zv.player.firstPictureSpeed_';
 
 /**
- * Whether the network may be too slow for the first quality: there is no picture yet, and the first media or the core
- * arrived slowly.
+ * Notes how fast the first picture's media arrives: 1 means as fast as it is played. 0 means that it was requested, and
+ * undefined that no media is awaited.
+ */
+export const notePictureSpeed = (speed: number | undefined) => setPageGlobal(pictureSpeedName, speed);
+
+/**
+ * The share of the network's speed that the first picture gets while other files load at the same time: the sound, and
+ * the player's scripts unless they are cached.
+ */
+export const getPictureShare = () => (isCoreCached(getCoreLoads()) ? 1 / 2 : 1 / 3);
+
+/**
+ * Whether the network may be too slow for the first quality: there is no picture yet, and its media or the core arrived
+ * slowly. If the core was cached, only the media shows the speed. Then the network also counts as slow until some of it
+ * has arrived.
  */
 export function isNetworkSlow(): boolean {
   const { readyState = 0 } = document.querySelector('video') ?? {};
   if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
-  const scripts = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
+  const loads = getCoreLoads();
+  const speed = getPageGlobal<number>(pictureSpeedName);
+  if (isCoreCached(loads)) return speed! < 1;
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
-  const isCoreSlow = scripts.length > 0 && scripts.every(({ duration }) => duration > SLOW_LOAD);
-  return isCoreSlow || Boolean(getPageGlobal(slowMediaName));
+  const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
+  return isCoreSlow || (speed! > 0 && speed! < getPictureShare());
 }
+
+const getCoreLoads = () =>
+  performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
+
+const isCoreCached = (loads: PerformanceEntryList) =>
+  loads.length > 0 && loads.every(({ duration }) => duration < CACHE_LOAD);

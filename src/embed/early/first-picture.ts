@@ -7,7 +7,7 @@ import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
-import { noteSlowMedia } from '../network-speed';
+import { getPictureShare, notePictureSpeed } from '../network-speed';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
@@ -16,15 +16,15 @@ import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './fir
  * That is about as long as the player's own start takes.
  */
 const PLAYER_START_RATIO = 15;
+/**
+ * The player waits for the early picture for at least this many milliseconds, because its start is very short on fast
+ * devices. If the player started before the media arrives, the picture would show up to 300 ms later.
+ */
+const LEAST_WAIT = 200;
 /** The player waits for the early picture for this many milliseconds at most. */
 const MAX_WAIT = 1000;
 /** The speed of the network is judged this many milliseconds after the first media has begun to arrive. */
 const LOOK_AFTER = 150;
-/**
- * While sound and scripts load at the same time, the picture gets about this share of the network's speed. So if this
- * share of the bytes that the format needs has arrived, the network is fast enough.
- */
-const SHARE = 1 / 3;
 /**
  * Connections begin slowly. If this many bytes have arrived after `LOOK_AFTER`, the network may be fast enough even for
  * a format that needs more.
@@ -70,7 +70,8 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
-  const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
+  notePictureSpeed(0);
+  const patience = Math.min(MAX_WAIT, Math.max(LEAST_WAIT, PLAYER_START_RATIO * (performance.now() - start)));
   const { bitrate } = formats[0] as DescribedFormat;
   stopIfSlow(media, bitrate / 8).catch(dropEarlyPicture);
   let isComing = false;
@@ -92,7 +93,9 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
  */
 export async function reviewEarlyPicture(info: XMLHttpRequest | undefined): Promise<void> {
   if (info) await whenAnswered(info);
-  if (!info || isObstructed(new URLSearchParams(info.responseText))) dropEarlyPicture();
+  if (info && !isObstructed(new URLSearchParams(info.responseText))) return;
+  dropEarlyPicture();
+  notePictureSpeed(undefined);
 }
 
 /** Finds the first media in the answer about the video. Returns undefined if something else comes before the video. */
@@ -139,11 +142,13 @@ async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   const start = nowMs();
   // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
+  // Something else comes before the video, so the picture was dropped.
+  if (media.hasEnded && !media.isElementTaken) return;
   // On a busy page, `delay` takes longer, and the picture isn't read all the time.
   const ms = Math.max(LOOK_AFTER, media.pictureTime - start);
-  const neededBytes = (SHARE * byteRate * ms) / 1000;
-  if (media.pictureBytes >= neededBytes) return;
-  noteSlowMedia();
+  const speed = (1000 * media.pictureBytes) / (byteRate * ms);
+  notePictureSpeed(speed);
+  if (speed >= getPictureShare()) return;
   if (media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();
   else if (media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }
