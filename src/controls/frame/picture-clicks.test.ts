@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
@@ -86,6 +87,14 @@ test.each([
   application.players.mainPlayer.states.state = new PlayerState(StateFlag.Ended);
   vi.advanceTimersByTime(1000);
   expect(calls).toEqual(expected);
+});
+
+test('a click on the video does nothing to the ad that begins just after it', () => {
+  open(StateFlag.Playing);
+  click();
+  vi.spyOn(host.api, 'getPresentingPlayerType').mockReturnValue(PlayerTypes.Ad);
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual([]);
 });
 
 test.each([

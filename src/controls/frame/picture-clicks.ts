@@ -62,6 +62,8 @@ export class PictureClicks extends Disposable {
   private isTogglePending = false;
   /** True if the video had ended when it was clicked. */
   private wasEnded = false;
+  /** What was clicked: the video or an ad. */
+  private clickedType = PlayerTypes.Main;
   /**
    * True after a tap that only showed the controls. The browser fired no click for this tap, but may report a double
    * click after the next one.
@@ -168,6 +170,7 @@ export class PictureClicks extends Disposable {
     }
     const state = getPresentingPlayerState(this.api);
     this.wasEnded = state.hasStateFlag(StateFlag.Ended);
+    this.clickedType = this.api.getPresentingPlayerType();
     if (!this.wasEnded || !isVideoEndHandledByModule(this.api)) {
       this.host.bezel.flashPlayPauseBezel(!state.isEffectivelyPlaying());
     }
@@ -189,11 +192,13 @@ export class PictureClicks extends Disposable {
 
   /**
    * Plays or pauses the video after a single click. If the video has ended since the click, does nothing: a click that
-   * was meant to pause mustn't start a replay.
+   * was meant to pause mustn't start a replay. If an ad has begun or ended since, does nothing either: the click was
+   * meant for another picture.
    */
   private endClick(): void {
     const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
-    if (this.isTogglePending && isEnded === this.wasEnded) this.togglePlayPause();
+    const isSame = isEnded === this.wasEnded && this.api.getPresentingPlayerType() === this.clickedType;
+    if (this.isTogglePending && isSame) this.togglePlayPause();
   }
 
   private onDoubleClick(event: MouseEvent): void {
