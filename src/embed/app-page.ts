@@ -173,8 +173,8 @@ function tellApp(call: BridgeCall, isUrgent = false): void {
 }
 
 /**
- * On a slow network, doesn't tell the app the first quality, because the player may replace it by a lower one. Until
- * the choice is final, the app gets the event "buffering" with an unknown quality.
+ * If the network is slow or its speed isn't known yet, doesn't tell the app the first quality, because the player may
+ * replace it by a lower one. Until the choice is final, the app gets the event "buffering" with an unknown quality.
  */
 function awaitChoice(): void {
   if (isChoosing !== undefined) return;

@@ -7,10 +7,13 @@ const CACHE_LOAD = 100;
 const pictureSpeedName = 'zv.player.firstPictureSpeed_';
 
 /**
- * Notes how fast the first picture's media arrives: 1 means as fast as it is played. 0 means that it was requested, and
- * undefined that no media is awaited.
+ * Notes how fast the first picture's media arrives: 1 means as fast as it is played. 0 means that this isn't known yet,
+ * and undefined that no media is awaited.
  */
 export const notePictureSpeed = (speed: number | undefined) => setPageGlobal(pictureSpeedName, speed);
+
+/** Returns the speed that was noted last. */
+export const getPictureSpeed = () => getPageGlobal<number>(pictureSpeedName);
 
 /**
  * The share of the network's speed that the first picture gets while other files load at the same time: the sound, and
@@ -20,22 +23,24 @@ export const getPictureShare = () => (isCoreCached(getCoreLoads()) ? 1 / 2 : 1 /
 
 /**
  * Whether the network may be too slow for the first quality: there is no picture yet, and its media or the core arrived
- * slowly. If the core was cached, only the media shows the speed. Then the network also counts as slow until some of it
- * has arrived.
+ * slowly. If the core was cached, only the media shows the speed. Then the network also counts as slow until that is
+ * known.
  */
 export function isNetworkSlow(): boolean {
   const { readyState = 0 } = document.querySelector('video') ?? {};
   if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
   const loads = getCoreLoads();
-  const speed = getPageGlobal<number>(pictureSpeedName);
-  if (isCoreCached(loads)) return speed! < 1;
+  const speed = getPictureSpeed() ?? Number.POSITIVE_INFINITY;
+  if (isCoreCached(loads)) return speed < 1;
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
   const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
-  return isCoreSlow || (speed! > 0 && speed! < getPictureShare());
+  return isCoreSlow || (speed > 0 && speed < getPictureShare());
 }
 
 const getCoreLoads = () =>
   performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
 
+/** The core is one script, or three. `core-player` is the largest of these, and usually arrives last. */
 const isCoreCached = (loads: PerformanceEntryList) =>
-  loads.length > 0 && loads.every(({ duration }) => duration < CACHE_LOAD);
+  loads.some(({ name }) => /\/(base|core-player)\.js/.test(name)) &&
+  loads.every(({ duration }) => duration < CACHE_LOAD);

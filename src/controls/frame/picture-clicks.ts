@@ -62,8 +62,8 @@ export class PictureClicks extends Disposable {
   private isTogglePending = false;
   /** True if the video had ended when it was clicked. */
   private wasEnded = false;
-  /** What was clicked: the video or an ad. */
-  private clickedType = PlayerTypes.Main;
+  /** True if an ad was clicked. */
+  private wasAd = false;
   /**
    * True after a tap that only showed the controls. The browser fired no click for this tap, but may report a double
    * click after the next one.
@@ -142,7 +142,7 @@ export class PictureClicks extends Disposable {
     if (!isPlainLeftClick(event) || !api.isMutedByMutedAutoplay()) return false;
     const state = getPresentingPlayerState(api);
     api.unMute();
-    if (api.getPresentingPlayerType() === PlayerTypes.Ad) api.playVideo();
+    if (this.isAdPresented()) api.playVideo();
     const isPaused = state.hasStateFlag(StateFlag.Paused);
     if (isPaused && !state.hasStateFlag(StateFlag.Playing | StateFlag.Ended)) this.togglePlayPause();
     return true;
@@ -152,7 +152,7 @@ export class PictureClicks extends Disposable {
   private takesTouchesForClicks(): boolean {
     return (
       this.config.experiments.isEnabled('mweb_ios_handle_player_click_by_touch_event') &&
-      this.api.getPresentingPlayerType() === PlayerTypes.Ad &&
+      this.isAdPresented() &&
       this.root.nativeControlsSuppressed &&
       this.config.isMobile &&
       isIos() &&
@@ -170,7 +170,7 @@ export class PictureClicks extends Disposable {
     }
     const state = getPresentingPlayerState(this.api);
     this.wasEnded = state.hasStateFlag(StateFlag.Ended);
-    this.clickedType = this.api.getPresentingPlayerType();
+    this.wasAd = this.isAdPresented();
     if (!this.wasEnded || !isVideoEndHandledByModule(this.api)) {
       this.host.bezel.flashPlayPauseBezel(!state.isEffectivelyPlaying());
     }
@@ -197,8 +197,12 @@ export class PictureClicks extends Disposable {
    */
   private endClick(): void {
     const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
-    const isSame = isEnded === this.wasEnded && this.api.getPresentingPlayerType() === this.clickedType;
+    const isSame = isEnded === this.wasEnded && this.isAdPresented() === this.wasAd;
     if (this.isTogglePending && isSame) this.togglePlayPause();
+  }
+
+  private isAdPresented(): boolean {
+    return this.api.getPresentingPlayerType() === PlayerTypes.Ad;
   }
 
   private onDoubleClick(event: MouseEvent): void {

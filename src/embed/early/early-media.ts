@@ -13,7 +13,6 @@ export class EarlyMedia implements EarlyPicture {
   readonly mediaSource: MediaSource;
   files: BegunFile[] = [];
   isElementTaken = false;
-  hasEnded = false;
   /**
    * Resolves when the answer to the request for the picture begins to arrive. The value is false if the answer contains
    * no media.
@@ -32,6 +31,7 @@ export class EarlyMedia implements EarlyPicture {
   private isLeft = false;
   private readonly whenShown: Promise<unknown>;
   private readonly appends: Promise<void>[] = [];
+  private hasEnded = false;
 
   constructor(
     private readonly formats: readonly DescribedFormat[],

@@ -7,7 +7,7 @@ import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
-import { getPictureShare, notePictureSpeed } from '../network-speed';
+import { getPictureShare, getPictureSpeed, notePictureSpeed } from '../network-speed';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
@@ -17,8 +17,8 @@ import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './fir
  */
 const PLAYER_START_RATIO = 15;
 /**
- * The player waits for the early picture for at least this many milliseconds, because its start is very short on fast
- * devices. If the player started before the media arrives, the picture would show up to 300 ms later.
+ * Fast devices, too, wait up to this many milliseconds for the early picture. If the player started before the media
+ * arrives, the picture would show up to 300 ms later.
  */
 const LEAST_WAIT = 200;
 /** The player waits for the early picture for this many milliseconds at most. */
@@ -78,6 +78,7 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   media.whenBegun.then(
     (bringsMedia) => {
       isComing = bringsMedia;
+      if (!bringsMedia) media.leaveToPlayer();
     },
     () => {},
   );
@@ -138,15 +139,15 @@ function startsByItself(args: PlayerArgs): boolean {
  * doubt, leaves the rest of the media to the player, which measures the network before it appends more.
  */
 async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
-  if (!(await media.whenBegun)) return;
+  if (!(await media.whenBegun)) return notePictureSpeed(undefined);
   const start = nowMs();
   // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
-  // Something else comes before the video, so the picture was dropped.
-  if (media.hasEnded && !media.isElementTaken) return;
+  // Returns if something else comes before the video.
+  if (getPictureSpeed() === undefined) return;
   // On a busy page, `delay` takes longer, and the picture isn't read all the time.
   const ms = Math.max(LOOK_AFTER, media.pictureTime - start);
-  const speed = (1000 * media.pictureBytes) / (byteRate * ms);
+  const speed = (1000 * Math.max(1, media.pictureBytes)) / (byteRate * ms);
   notePictureSpeed(speed);
   if (speed >= getPictureShare()) return;
   if (media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();
