@@ -19,7 +19,7 @@ export const getPictureSpeed = () => getPageGlobal<number>(pictureSpeedName);
  * The share of the network's speed that the first picture gets while other files load at the same time: the sound, and
  * the player's scripts unless they are cached.
  */
-export const getPictureShare = () => (isCoreCached(getCoreLoads()) ? 1 / 2 : 1 / 3);
+export const getPictureShare = () => (isCoreCached(getCoreLoads()) ? 2 / 3 : 1 / 3);
 
 /**
  * Whether the network may be too slow for the first quality: there is no picture yet, and its media or the core arrived
@@ -31,7 +31,8 @@ export function isNetworkSlow(): boolean {
   if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
   const loads = getCoreLoads();
   const speed = getPictureSpeed() ?? Number.POSITIVE_INFINITY;
-  if (isCoreCached(loads)) return speed < 1;
+  // A hidden page shows no picture, and its timers run too late to judge the media.
+  if (isCoreCached(loads)) return speed < 1 && !document.hidden;
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
   const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
   return isCoreSlow || (speed > 0 && speed < getPictureShare());
