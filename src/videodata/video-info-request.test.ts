@@ -94,6 +94,15 @@ describe('the request for video information', () => {
 
   test.each<[string, [number, string][], number, unknown[]]>([
     ['a refused request is not repeated', [[400, '']], 2, ['manifest.net.retryexhausted true']],
+    [
+      'a brief failure of the network counts for nothing',
+      [
+        [0, ''],
+        [200, sampleVideoInfo],
+      ],
+      0,
+      ['dataloaded'],
+    ],
     ['an ad gets one attempt', [[500, '']], 0, ['manifest.net.badstatus true']],
     ['an empty answer is a failure', [[200, '']], 0, ['manifest.net.connect true']],
     ['so is the page of a network', [[200, '<a href="/login?a=1&status=ok">']], 0, ['manifest.net.connect true']],

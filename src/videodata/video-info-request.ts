@@ -13,6 +13,8 @@ import { warnUnknownHouseBrandVars } from './house-brand-arguments';
 import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
+/** If the network fails a request within this time, it may be back soon: the request is sent again after half of it. */
+const BRIEF_FAILURE_MS = 1000;
 
 /** The answer doesn't replace these arguments if the video has them already. */
 const PRESERVED_ARGUMENTS = [
@@ -66,6 +68,8 @@ export class VideoInfoRequest {
   /** How many times the request was sent again. */
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
+  /** Whether the request was already sent again because the network had failed at once. */
+  private hasBridgedFailure = false;
   private readonly videoInfoRetryTimer: RetryTimer;
 
   constructor(private readonly video: RequestingVideo) {
@@ -159,17 +163,22 @@ export class VideoInfoRequest {
 
   /**
    * Publishes the error. Unless all retries are used up, also sends the request again after some seconds. `isLoading`
-   * stays true, so that nobody else sends it meanwhile.
+   * stays true, so that nobody else sends it meanwhile. A first, brief failure of the network doesn't count.
    */
   private onVideoInfoError(request?: XMLHttpRequest): void {
     const { video } = this;
     if (video.isDisposed()) return;
     const { maxRetries, url } = this.settings!;
     const status = request ? request.status : -1;
+    const ms = nowMs() - this.videoInfoSendTime;
+    if (status === 0 && ms < BRIEF_FAILURE_MS && !this.hasBridgedFailure) {
+      this.hasBridgedFailure = true;
+      this.videoInfoRetryTimer.start(BRIEF_FAILURE_MS / 2);
+      return;
+    }
     const isExhausted = this.videoInfoRetryCount >= maxRetries || status === 400;
     let errorCode = status > 200 ? 'manifest.net.badstatus' : 'manifest.net.connect';
-    const seconds = (nowMs() - this.videoInfoSendTime) / 1000;
-    const details: ErrorDetails = { backend: 'gvi', rc: status, rt: seconds.toFixed(3) };
+    const details: ErrorDetails = { backend: 'gvi', rc: status, rt: (ms / 1000).toFixed(3) };
 
     if (!isExhausted) {
       this.videoInfoRetryCount++;
