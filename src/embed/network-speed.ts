@@ -22,17 +22,18 @@ export const getPictureSpeed = () => getPageGlobal<number>(pictureSpeedName);
 export const getPictureShare = () => (isCoreCached(getCoreLoads()) ? 2 / 3 : 1 / 3);
 
 /**
- * Whether the network may be too slow for the first quality: there is no picture yet, and its media or the core arrived
- * slowly. If the core was cached, only the media shows the speed. Then the network also counts as slow until that is
- * known.
+ * Whether the network may be too slow for the first quality: its media or the core arrived slowly. If the core was
+ * cached, only the media shows the speed. Then the network also counts as slow until that is known, or until a picture
+ * shows.
  */
 export function isNetworkSlow(): boolean {
   const { readyState = 0 } = document.querySelector('video') ?? {};
-  if (readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return false;
+  const hasPicture = readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
   const loads = getCoreLoads();
   const speed = getPictureSpeed() ?? Number.POSITIVE_INFINITY;
   // A hidden page shows no picture, and its timers run too late to judge the media.
-  if (isCoreCached(loads)) return speed < 1 && !document.hidden;
+  if (isCoreCached(loads)) return (speed > 0 ? speed < 1 : !hasPicture) && !document.hidden;
+  if (hasPicture) return false;
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
   const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
   return isCoreSlow || (speed > 0 && speed < getPictureShare());

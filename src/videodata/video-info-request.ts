@@ -13,8 +13,10 @@ import { warnUnknownHouseBrandVars } from './house-brand-arguments';
 import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
-/** If the network fails a request within this time, it may be back soon: the request is sent again after half of it. */
+/** If the network fails the first request within this time, it may be back soon. */
 const BRIEF_FAILURE_MS = 1000;
+/** After such a failure, the request is sent again sooner. */
+const BRIEF_RETRY_DELAY_MS = 500;
 
 /** The answer doesn't replace these arguments if the video has them already. */
 const PRESERVED_ARGUMENTS = [
@@ -68,8 +70,8 @@ export class VideoInfoRequest {
   /** How many times the request was sent again. */
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
-  /** Whether the request was already sent again because the network had failed at once. */
-  private hasBridgedFailure = false;
+  /** Whether the first request was sent again after `BRIEF_RETRY_DELAY_MS`. */
+  private hasSentSoon = false;
   private readonly videoInfoRetryTimer: RetryTimer;
 
   constructor(private readonly video: RequestingVideo) {
@@ -171,9 +173,10 @@ export class VideoInfoRequest {
     const { maxRetries, url } = this.settings!;
     const status = request ? request.status : -1;
     const ms = nowMs() - this.videoInfoSendTime;
-    if (status === 0 && ms < BRIEF_FAILURE_MS && !this.hasBridgedFailure) {
-      this.hasBridgedFailure = true;
-      this.videoInfoRetryTimer.start(BRIEF_FAILURE_MS / 2);
+    const isFirst = !this.hasSentSoon && !this.videoInfoRetryCount;
+    if (isFirst && status === 0 && ms < BRIEF_FAILURE_MS) {
+      this.hasSentSoon = true;
+      this.videoInfoRetryTimer.start(BRIEF_RETRY_DELAY_MS);
       return;
     }
     const isExhausted = this.videoInfoRetryCount >= maxRetries || status === 400;
@@ -181,8 +184,10 @@ export class VideoInfoRequest {
     const details: ErrorDetails = { backend: 'gvi', rc: status, rt: (ms / 1000).toFixed(3) };
 
     if (!isExhausted) {
+      // An extra request doesn't delay the others.
+      const early = this.hasSentSoon && !this.videoInfoRetryCount ? BRIEF_RETRY_DELAY_MS : 0;
       this.videoInfoRetryCount++;
-      this.videoInfoRetryTimer.start();
+      this.videoInfoRetryTimer.start(RETRY_DELAY_MS - early);
     } else if (maxRetries > 0) {
       errorCode = 'manifest.net.retryexhausted';
       details.urllen = String(url.length);

@@ -192,13 +192,13 @@ export class PictureClicks extends Disposable {
 
   /**
    * Plays or pauses the video after a single click. If the video has ended since the click, does nothing: a click that
-   * was meant to pause mustn't start a replay. If an ad has begun or ended since, does nothing either: the click was
-   * meant for another picture.
+   * was meant to pause mustn't start a replay. If an ad has begun since, does nothing either: the click was meant for the
+   * video.
    */
   private endClick(): void {
     const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
-    const isSame = isEnded === this.wasEnded && this.isAdPresented() === this.wasAd;
-    if (this.isTogglePending && isSame) this.togglePlayPause();
+    const hasAdBegun = this.isAdPresented() && !this.wasAd;
+    if (this.isTogglePending && isEnded === this.wasEnded && !hasAdBegun) this.togglePlayPause();
   }
 
   private isAdPresented(): boolean {

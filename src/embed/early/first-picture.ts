@@ -16,11 +16,6 @@ import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './fir
  * That is about as long as the player's own start takes.
  */
 const PLAYER_START_RATIO = 15;
-/**
- * Fast devices, too, wait up to this many milliseconds for the early picture. If the player started before the media
- * arrives, the picture would show up to 300 ms later.
- */
-const LEAST_WAIT = 200;
 /** The player waits for the early picture for this many milliseconds at most. */
 const MAX_WAIT = 1000;
 /** The speed of the network is judged this many milliseconds after the first media has begun to arrive. */
@@ -71,7 +66,7 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   notePictureSpeed(0);
-  const patience = Math.min(MAX_WAIT, Math.max(LEAST_WAIT, PLAYER_START_RATIO * (performance.now() - start)));
+  const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
   const { bitrate } = formats[0] as DescribedFormat;
   stopIfSlow(media, bitrate / 8).catch(dropEarlyPicture);
   let isComing = false;
