@@ -20,8 +20,8 @@ const playing = 1;
 const buffering = 3;
 const stopped = 5;
 /**
- * On a slow network, the app is told the first quality up to this many milliseconds late, because the player may still
- * replace it.
+ * If the network is slow or its speed isn't known yet, the app is told the first quality up to this many milliseconds
+ * late, because the player may still replace it.
  */
 const choiceTime = 3000;
 /**

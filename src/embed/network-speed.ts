@@ -19,21 +19,22 @@ export const getPictureSpeed = () => getPageGlobal<number>(pictureSpeedName);
  * The share of the network's speed that the first picture gets while other files load at the same time: the sound, and
  * the player's scripts unless they are cached.
  */
-export const getPictureShare = () => (isCoreCached(getCoreLoads()) ? 2 / 3 : 1 / 3);
+export const getPictureShare = () => (isCoreCached() ? 2 / 3 : 1 / 3);
 
 /**
- * Whether the network may be too slow for the first quality: its media or the core arrived slowly. If the core was
- * cached, only the media shows the speed. Then the network also counts as slow until that is known, or until a picture
- * shows.
+ * Whether the network may be too slow for the first quality: the video doesn't play yet, and its media or the core
+ * arrived slowly. If the core was cached, only the media shows the speed. If the page has requested media, the network
+ * then also counts as slow until the speed is known or a picture shows.
  */
 export function isNetworkSlow(): boolean {
-  const { readyState = 0 } = document.querySelector('video') ?? {};
+  const { readyState = 0, currentTime = 0 } = document.querySelector('video') ?? {};
+  if (currentTime) return false;
   const hasPicture = readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
-  const loads = getCoreLoads();
   const speed = getPictureSpeed() ?? Number.POSITIVE_INFINITY;
   // A hidden page shows no picture, and its timers run too late to judge the media.
-  if (isCoreCached(loads)) return (speed > 0 ? speed < 1 : !hasPicture) && !document.hidden;
+  if (isCoreCached()) return (speed > 0 ? speed < 1 : !hasPicture) && !document.hidden;
   if (hasPicture) return false;
+  const loads = getCoreLoads();
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
   const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
   return isCoreSlow || (speed > 0 && speed < getPictureShare());
@@ -42,7 +43,10 @@ export function isNetworkSlow(): boolean {
 const getCoreLoads = () =>
   performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
 
-/** The core is one script, or three. `core-player` is the largest of these, and usually arrives last. */
-const isCoreCached = (loads: PerformanceEntryList) =>
-  loads.some(({ name }) => /\/(base|core-player)\.js/.test(name)) &&
-  loads.every(({ duration }) => duration < CACHE_LOAD);
+/** Whether the core seems to come from the browser's cache. False while it is still loading. */
+export function isCoreCached(): boolean {
+  const loads = getCoreLoads();
+  // The core is one script, or three. `core-player` is the largest of these, and usually arrives last.
+  const isLoaded = loads.some(({ name }) => /\/(base|core-player)\.js/.test(name));
+  return isLoaded && loads.every(({ duration }) => duration < CACHE_LOAD);
+}

@@ -92,18 +92,20 @@ describe('the request for video information', () => {
     expect(ScriptedXhr.urls.map((url) => new URL(url).searchParams.get('playerretry'))).toEqual([null, '1', '2']);
   });
 
+  test('is repeated once more, and sooner, if the network fails at once', () => {
+    const start = Date.now();
+    const [, events] = request([
+      [0, ''],
+      [200, sampleVideoInfo],
+    ]);
+    expect(events).toEqual(['manifest.net.connect false', 'dataloaded']);
+    expect(Date.now() - start).toBeLessThan(1000);
+    expect(ScriptedXhr.urls).toEqual([url, url]);
+  });
+
   test.each<[string, [number, string][], number, unknown[]]>([
     ['a refused request is not repeated', [[400, '']], 2, ['manifest.net.retryexhausted true']],
-    [
-      'a brief failure of the network counts for nothing',
-      [
-        [0, ''],
-        [200, sampleVideoInfo],
-      ],
-      0,
-      ['dataloaded'],
-    ],
-    ['an ad gets one attempt', [[500, '']], 0, ['manifest.net.badstatus true']],
+    ['an ad gets one attempt', [[0, '']], 0, ['manifest.net.connect true']],
     ['an empty answer is a failure', [[200, '']], 0, ['manifest.net.connect true']],
     ['so is the page of a network', [[200, '<a href="/login?a=1&status=ok">']], 0, ['manifest.net.connect true']],
     ['an answer without formats is one, too', [[200, 'status=ok&title=x']], 2, ['manifest.net.retryexhausted true']],

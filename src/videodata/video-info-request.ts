@@ -13,10 +13,9 @@ import { warnUnknownHouseBrandVars } from './house-brand-arguments';
 import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
-/** If the network fails the first request within this time, it may be back soon. */
+/** If the network fails the first request within this time, the request is repeated after `EARLY_RETRY_DELAY_MS`. */
 const BRIEF_FAILURE_MS = 1000;
-/** After such a failure, the request is sent again sooner. */
-const BRIEF_RETRY_DELAY_MS = 500;
+const EARLY_RETRY_DELAY_MS = 500;
 
 /** The answer doesn't replace these arguments if the video has them already. */
 const PRESERVED_ARGUMENTS = [
@@ -67,11 +66,10 @@ function tick(name: string): void {
 export class VideoInfoRequest {
   /** The settings of the latest request. Undefined if there was none, because the video's own arguments were enough. */
   settings: VideoInfoSettings | undefined;
-  /** How many times the request was sent again. */
+  /** How many times the request was sent again, without the early repetition. */
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
-  /** Whether the first request was sent again after `BRIEF_RETRY_DELAY_MS`. */
-  private hasSentSoon = false;
+  private hasRepeatedEarly = false;
   private readonly videoInfoRetryTimer: RetryTimer;
 
   constructor(private readonly video: RequestingVideo) {
@@ -165,34 +163,37 @@ export class VideoInfoRequest {
 
   /**
    * Publishes the error. Unless all retries are used up, also sends the request again after some seconds. `isLoading`
-   * stays true, so that nobody else sends it meanwhile. A first, brief failure of the network doesn't count.
+   * stays true, so that nobody else sends it meanwhile.
    */
   private onVideoInfoError(request?: XMLHttpRequest): void {
     const { video } = this;
     if (video.isDisposed()) return;
     const { maxRetries, url } = this.settings!;
     const status = request ? request.status : -1;
-    const ms = nowMs() - this.videoInfoSendTime;
-    const isFirst = !this.hasSentSoon && !this.videoInfoRetryCount;
-    if (isFirst && status === 0 && ms < BRIEF_FAILURE_MS) {
-      this.hasSentSoon = true;
-      this.videoInfoRetryTimer.start(BRIEF_RETRY_DELAY_MS);
-      return;
-    }
     const isExhausted = this.videoInfoRetryCount >= maxRetries || status === 400;
     let errorCode = status > 200 ? 'manifest.net.badstatus' : 'manifest.net.connect';
+    const ms = nowMs() - this.videoInfoSendTime;
     const details: ErrorDetails = { backend: 'gvi', rc: status, rt: (ms / 1000).toFixed(3) };
 
     if (!isExhausted) {
-      // An extra request doesn't delay the others.
-      const early = this.hasSentSoon && !this.videoInfoRetryCount ? BRIEF_RETRY_DELAY_MS : 0;
-      this.videoInfoRetryCount++;
-      this.videoInfoRetryTimer.start(RETRY_DELAY_MS - early);
+      this.planRetry(status === 0 && ms < BRIEF_FAILURE_MS);
     } else if (maxRetries > 0) {
       errorCode = 'manifest.net.retryexhausted';
       details.urllen = String(url.length);
     }
     video.publish('dataloaderror', new PlaybackError(errorCode, isExhausted, details));
+  }
+
+  private planRetry(isBriefFailure: boolean): void {
+    const isFirst = this.videoInfoRetryCount === 0;
+    if (isFirst && isBriefFailure && !this.hasRepeatedEarly) {
+      this.hasRepeatedEarly = true;
+      this.videoInfoRetryTimer.start(EARLY_RETRY_DELAY_MS);
+      return;
+    }
+    // The early repetition doesn't delay the next one.
+    this.videoInfoRetryTimer.start(RETRY_DELAY_MS - (isFirst && this.hasRepeatedEarly ? EARLY_RETRY_DELAY_MS : 0));
+    this.videoInfoRetryCount++;
   }
 }
 

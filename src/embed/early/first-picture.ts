@@ -7,7 +7,7 @@ import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
-import { getPictureShare, getPictureSpeed, notePictureSpeed } from '../network-speed';
+import { getPictureShare, getPictureSpeed, isCoreCached, notePictureSpeed } from '../network-speed';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
@@ -78,7 +78,9 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
     () => {},
   );
   const end = performance.now() + MAX_WAIT;
-  const wait = () => Promise.race([media.whenOver, delay(Math.min(patience, end - performance.now()))]);
+  // A hidden page shows no picture, and its timers run late, so the player doesn't wait there.
+  const wait = async () =>
+    document.hidden || Promise.race([media.whenOver, delay(Math.min(patience, end - performance.now()))]);
   return wait().then(() => isComing && wait());
 }
 
@@ -134,7 +136,7 @@ function startsByItself(args: PlayerArgs): boolean {
  * doubt, leaves the rest of the media to the player, which measures the network before it appends more.
  */
 async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
-  if (!(await media.whenBegun)) return notePictureSpeed(undefined);
+  if (!(await media.whenBegun)) return;
   const start = nowMs();
   // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
@@ -145,6 +147,6 @@ async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   const speed = (1000 * Math.max(1, media.pictureBytes)) / (byteRate * ms);
   notePictureSpeed(speed);
   if (speed >= getPictureShare()) return;
-  if (media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();
+  if (isCoreCached() || media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();
   else if (media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }
