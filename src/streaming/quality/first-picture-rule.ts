@@ -4,7 +4,8 @@ import type { SegmentRestart } from './segment-restart';
 
 /**
  * If the best format for the network wouldn't arrive sooner than the rest of the requested one, an even lower one is
- * chosen, but only if it arrives sooner by this many seconds.
+ * chosen, but only if it arrives sooner by this many seconds. If the requested picture already shows, this holds for
+ * the best format, too.
  */
 const SAVED_SECONDS = 0.75;
 
@@ -20,10 +21,14 @@ export class FirstPictureRule {
   ) {}
 
   apply(): void {
-    const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const { formatSelector, bandwidthEstimator, requestSizer, videoTrack, currentTime } = this.loader;
     const byteRate = bandwidthEstimator.arrivals.getByteRate();
+    const savedBytes = SAVED_SECONDS * byteRate;
     let format = this.findLowerFormat();
-    for (let bytes = 0; format && !this.restart.isQuicker(format, bytes); bytes = SAVED_SECONDS * byteRate) {
+    if (!format) return;
+    const isShown = videoTrack.buffered.getSecondsAfter(currentTime) > 0;
+    if (isShown && !this.restart.isQuicker(format, savedBytes)) return;
+    for (let bytes = 0; format && !this.restart.isQuicker(format, bytes); bytes = savedBytes) {
       format = formatSelector.findFormatBelow(format, byteRate / requestSizer.playbackRate);
     }
     if (!format) return;
