@@ -237,6 +237,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
       track.hasAppended = false;
       track.lastAppended = track.previousAppended = null;
       track.appendedFormats.clear();
+      track.droppedAudio.clear();
       track.buffered.attach(this.getSourceBuffer(track)!);
     }
     this.resume();

@@ -1,4 +1,4 @@
-import { MediaFormat, VideoInfo } from '../media/media-format';
+import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
 import { ManifestlessRepresentation } from '../media/representations/manifestless';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import type { SegmentRequestInfo } from '../media/segment-request-info';
@@ -11,23 +11,26 @@ import type { LoaderPolicy } from './loader-policy';
 import { HostStatsMap } from './requests/host-stats';
 import { SegmentRequest } from './requests/segment-request';
 
-/** The format of all test streams. */
+/** The format of all test streams but `makeAudioStream`. */
 const makeFormat = () => new MediaFormat('137', 'video/mp4', { byteRate: 200, video: new VideoInfo(1920, 1080) });
 
 /**
  * Makes a stream that is one file: 100 bytes of init segment, 80 of index, then four segments of 1000 bytes and 5 s.
  * The index counts 10 ticks a second, the media 100.
  */
-export function makeFileStream(isIndexed = true): SegmentBaseRepresentation {
+export function makeFileStream(isIndexed = true, format = makeFormat()): SegmentBaseRepresentation {
   const init = byteRangeFromLength(0, 100);
   const index = byteRangeFromLength(100, 80);
-  const file = new SegmentBaseRepresentation(testUrl(), makeFormat(), init, index, 4180, Number.NaN);
+  const file = new SegmentBaseRepresentation(testUrl(), format, init, index, 4180, Number.NaN);
   if (isIndexed) {
     file.processHeaderChunk(makeChunk(file, makeIndexBytes(), FragmentType.Index));
     file.processHeaderChunk(makeChunk(file, box('moov', box('mvhd', uints(0, 0, 0, 100))), FragmentType.Init));
   }
   return file;
 }
+
+export const makeAudioStream = () =>
+  makeFileStream(true, new MediaFormat('140', 'audio/mp4', { byteRate: 200, audio: new AudioInfo() }));
 
 export function makeIndexBytes(): Uint8Array {
   const segment = [1000, 50, 0];

@@ -8,6 +8,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
 import { BufferedMedia } from './buffered-media';
+import { DroppedAudio } from './dropped-audio';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
 import { covers, isSameEnd, isSamePiece, makeResumeMarker } from './fragment-pieces';
 import { fixInitSegment } from './init-segment-fixes';
@@ -41,6 +42,7 @@ export class StreamTrack {
   /** Which format was appended at which time. The loader clears this for each new media source. */
   readonly appendedFormats = new AppendedFormats();
   readonly buffered = new BufferedMedia(this);
+  readonly droppedAudio = new DroppedAudio();
   /** Whether anything was appended to the current media source. Set by the loader. */
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
@@ -135,6 +137,7 @@ export class StreamTrack {
 
   recordAppended(chunk: MediaChunk): void {
     const { info } = chunk;
+    this.droppedAudio.noteAppended(chunk);
     const { startTime: start, duration, endsSegment } = info;
     const segment = { start, end: start + duration };
     this.buffered.noteAppended({ ...this.appendedFormats.add(chunk), segment, endsSegment });
@@ -231,6 +234,13 @@ export class StreamTrack {
     return wholeEnd > pieceEnd + TOLERANCE ? this.getWholeSegment(wholeEnd - TOLERANCE) : undefined;
   }
 
+  /** Queues audio again that was dropped on a seek. The next request begins behind it. */
+  requeue(dropped: readonly MediaChunk[]): void {
+    this.droppedAudio.remove(dropped);
+    this.processor.output.push(...dropped);
+    this.nextFragment = dropped[dropped.length - 1].info;
+  }
+
   /**
    * Makes the next request begin at `time`, since everything before is buffered. At the end of the video, there is no
    * next request.
@@ -298,6 +308,7 @@ export class StreamTrack {
 
   clearTrack(): void {
     this.dropAllRequests();
+    this.droppedAudio.keep(this.processor.output);
     this.processor.clearOutput();
   }
 

@@ -89,7 +89,7 @@ export class RequestExtent {
   }
 
   /**
-   * Shortens a request so that a format switch can follow soon. Also leaves out segments that are buffered already, and
+   * Shortens a request so that a format switch can follow soon. Also leaves out segments that have arrived already, and
    * a last segment of which only a small part would be fetched.
    */
   cutAtSegments(info: SegmentRequestInfo, track: StreamTrack, representation: Representation): SegmentRequestInfo {
@@ -106,7 +106,9 @@ export class RequestExtent {
     if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
     }
-    const missing = fragments.findIndex((piece) => track.findBufferedSegment(piece)) + 1;
+    const isNextHere = (piece: FragmentInfo) =>
+      track.findBufferedSegment(piece) || track.droppedAudio.findAfter(piece).length;
+    const missing = fragments.findIndex(isNextHere) + 1;
     if (missing) return new SegmentRequestInfo(fragments.slice(0, missing), info.urlText);
     const last = fragments[fragments.length - 1];
     const isHardlyBegun = !last.endsSegment && last.length < MIN_LAST_PIECE_SHARE * range.length;

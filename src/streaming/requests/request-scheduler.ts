@@ -105,6 +105,14 @@ export class RequestScheduler {
       track.nextFragment = buffered;
       return this.canRequestNext(track, other);
     }
+    const dropped = this.isSwitchDue(track) ? [] : track.droppedAudio.findAfter(next);
+    if (dropped.length) {
+      // Media is appended in the order of the queue, so everything requested earlier must have arrived.
+      if (track.requests.length) return false;
+      track.requeue(dropped);
+      this.loader.pumpSoonTimer.startTimerIfIdle();
+      return this.canRequestNext(track, other);
+    }
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // If a better format has just become available, its first request goes before those of the other track. Any other
     // switch to a better format must wait for its turn, or the audio would run out.
