@@ -1,5 +1,5 @@
 import type { FragmentInfo } from '../../media/segments/fragment-info';
-import type { MediaChunk } from '../../media/segments/media-chunk';
+import { MediaChunk } from '../../media/segments/media-chunk';
 
 /** More than a minute of audio. */
 const MAX_BYTES = 2_000_000;
@@ -21,14 +21,14 @@ export class DroppedAudio {
   noteAppended(chunk: MediaChunk): void {
     const { offset, endsSegment } = chunk.info;
     if (!offset || endsSegment) this.begun = [];
-    if (!endsSegment && isKept(chunk)) this.begun.push(chunk);
+    if (!endsSegment && isKept(chunk)) this.begun.push(copy(chunk));
   }
 
   /** Call before the queue is cleared. */
   keep(queue: readonly MediaChunk[]): void {
     let bytes = 0;
-    this.chunks = [...this.begun, ...queue.filter(isKept), ...this.chunks].filter(
-      ({ range }) => (bytes += range.length) < MAX_BYTES,
+    this.chunks = [...this.begun, ...queue.filter(isKept).map(copy), ...this.chunks].filter(
+      ({ buffer }) => (bytes += buffer.length) < MAX_BYTES,
     );
     this.begun = [];
   }
@@ -47,10 +47,6 @@ export class DroppedAudio {
     this.chunks = this.chunks.filter((chunk) => !taken.includes(chunk));
   }
 
-  needsMemory(memory: ArrayBufferLike): boolean {
-    return [...this.begun, ...this.chunks].some(({ buffer }) => buffer.buffer === memory);
-  }
-
   clear(): void {
     this.begun = [];
     this.chunks = [];
@@ -58,3 +54,6 @@ export class DroppedAudio {
 }
 
 const isKept = ({ info }: MediaChunk) => !!info.range && !info.stream.info.video;
+
+/** Copies the few bytes of the chunk, because the memory of its whole answer is soon reused for other media. */
+const copy = (chunk: MediaChunk) => new MediaChunk(chunk.info, chunk.copyChunkBytes());

@@ -8,7 +8,7 @@ import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
 import { readMedia } from '../media-memory';
 import type { RequestScheduler } from '../requests/request-scheduler';
-import { makeAudioStream, makeFileStream } from '../test-streams';
+import { makeFileStream } from '../test-streams';
 import { SourceBufferAppender } from './source-buffer-appender';
 import { StreamTrack } from './stream-track';
 
@@ -190,11 +190,9 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
   expect(appendedEnd).toBe(end);
 });
 
-test.each([
-  ['is free once its last piece is appended, though others lie between them', makeFileStream(), 1000, 0],
-  ['is kept while it has the start of an incomplete audio segment', makeAudioStream(), 900, 300_000],
-])('the memory of an answer %s', async (_, stream, lastLength, finalLength) => {
+test('the memory of an answer is free once its last piece is appended, though others lie between them', async () => {
   const policy = new LoaderPolicy();
+  const stream = makeFileStream();
   const videoTrack = new StreamTrack(policy, stream, (timestamp) => timestamp);
   const loader = { policy, videoTrack, currentTime: 0, manifest: {}, mediaSource: null, publish() {} };
   const appender = new SourceBufferAppender(
@@ -211,9 +209,8 @@ test.each([
   videoTrack.buffered.attach(buffer);
   const answer = await readMedia(new Blob([new Uint8Array(300_000)]));
   [answer, new Uint8Array(1000), answer].forEach((bytes, i) => {
-    const length = i < 2 ? 1000 : lastLength;
-    const [piece] = stream.buildRangeRequest(i, 180 + 1000 * i, length).fragments;
-    videoTrack.processor.output.push(new MediaChunk(piece, bytes, byteRangeFromLength(0, length)));
+    const [piece] = stream.buildRangeRequest(i, 180 + 1000 * i, 1000).fragments;
+    videoTrack.processor.output.push(new MediaChunk(piece, bytes, new ByteRange(0, 999)));
   });
   const lengths = [];
   while (videoTrack.processor.output.length) {
@@ -221,5 +218,5 @@ test.each([
     await readMedia(new Blob([new Uint8Array(300_000)]));
     lengths.push(answer.length);
   }
-  expect(lengths).toEqual([300_000, 300_000, finalLength]);
+  expect(lengths).toEqual([300_000, 300_000, 0]);
 });

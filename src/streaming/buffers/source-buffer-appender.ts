@@ -398,7 +398,7 @@ function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): 
       output.shift();
       track.recordAppended(chunk);
       const { buffer } = chunk.buffer;
-      if (!track.processor.needsMemory(buffer) && !track.droppedAudio.needsMemory(buffer)) returnMemory(buffer);
+      if (!track.processor.needsMemory(buffer)) returnMemory(buffer);
     } else {
       const [appended, rest] = chunk.splitMediaChunk(range.end + 1 - chunk.range.start);
       output[0] = rest;

@@ -1,23 +1,24 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { MediaFormat } from '../../media/media-format';
 import type { LoaderContext } from '../loader-context';
 import { FirstPictureRule } from './first-picture-rule';
 import type { SegmentRestart } from './segment-restart';
 
-const formats = [100, 500, 1000].map((byteRate) => ({ byteRate }) as MediaFormat);
-const [, lower, requested] = formats;
+const [lower, requested] = [500, 1000].map((byteRate) => ({ byteRate }) as MediaFormat);
 
 /** Of the requested segment, 1000 bytes are missing. A lower one has as many bytes as its format sends in a second. */
 test.each([
-  { bufferedSeconds: 0, byteRate: 900, chosen: lower },
-  { bufferedSeconds: 0.04, byteRate: 900, chosen: undefined },
-  { bufferedSeconds: 0.04, byteRate: 600, chosen: lower },
-])('with $bufferedSeconds s buffered and $byteRate bytes a second', ({ bufferedSeconds, byteRate, chosen }) => {
-  let result: MediaFormat | undefined;
+  { begunEnd: 0, byteRate: 900, restarts: 1 },
+  { begunEnd: 0.04, byteRate: 900, restarts: 0 },
+  { begunEnd: 0.04, byteRate: 600, restarts: 1 },
+])('a picture of $begunEnd s at $byteRate bytes a second is replaced $restarts times', (row) => {
+  const { begunEnd, byteRate, restarts } = row;
+  const switchTo = vi.fn();
+  const beginAnew = vi.fn();
   const loader = {
     currentTime: 0,
     videoTrack: {
-      buffered: { getSecondsAfter: () => bufferedSeconds },
+      buffered: { begunEnd },
       requests: [{ info: { fragments: [{ stream: { info: requested } }] } }],
     },
     requestSizer: { playbackRate: 1 },
@@ -25,16 +26,15 @@ test.each([
     formatSelector: {
       targetVideo: { info: requested },
       isCarriedBy: () => false,
-      findFormatBelow: (format: MediaFormat) => formats[formats.indexOf(format) - 1],
-      switchTo: (format: MediaFormat) => {
-        result = format;
-      },
+      findFormatBelow: () => lower,
+      switchTo,
     },
   };
   const restart = {
     isQuicker: (format: MediaFormat, savedBytes: number) => 1000 > format.byteRate + savedBytes,
-    beginAnew: () => {},
+    beginAnew,
   };
   new FirstPictureRule(loader as unknown as LoaderContext, restart as unknown as SegmentRestart).apply();
-  expect(result).toBe(chosen);
+  expect(switchTo).toHaveBeenCalledWith(lower);
+  expect(beginAnew).toHaveBeenCalledTimes(restarts);
 });

@@ -4,8 +4,8 @@ import type { SegmentRestart } from './segment-restart';
 
 /**
  * If the best format for the network wouldn't arrive sooner than the rest of the requested one, an even lower one is
- * chosen, but only if it arrives sooner by this many seconds. If the requested picture already shows, this holds for
- * the best format, too.
+ * chosen, but only if it arrives sooner by this many seconds. If the page has already shown the requested picture,
+ * this holds for the best format, too: otherwise only the next segment gets that format.
  */
 const SAVED_SECONDS = 0.75;
 
@@ -23,12 +23,12 @@ export class FirstPictureRule {
   apply(): void {
     const { formatSelector, bandwidthEstimator, requestSizer, videoTrack, currentTime } = this.loader;
     const byteRate = bandwidthEstimator.arrivals.getByteRate();
-    const savedBytes = SAVED_SECONDS * byteRate;
+    const savedBytes = SAVED_SECONDS * byteRate || 0;
     let format = this.findLowerFormat();
     if (!format) return;
-    const isShown = videoTrack.buffered.getSecondsAfter(currentTime) > 0;
-    if (isShown && !this.restart.isQuicker(format, savedBytes)) return;
-    for (let bytes = 0; format && !this.restart.isQuicker(format, bytes); bytes = savedBytes) {
+    const isShown = videoTrack.buffered.begunEnd > currentTime;
+    const isKept = isShown && !this.restart.isQuicker(format, savedBytes);
+    for (let bytes = 0; format && !isKept && !this.restart.isQuicker(format, bytes); bytes = savedBytes) {
       format = formatSelector.findFormatBelow(format, byteRate / requestSizer.playbackRate);
     }
     if (!format) return;
@@ -36,7 +36,7 @@ export class FirstPictureRule {
       formatSelector.switchTo(format);
       bandwidthEstimator.restartAt(byteRate);
     }
-    this.restart.beginAnew();
+    if (!isKept) this.restart.beginAnew();
   }
 
   /** Returns the lower format to which to switch. Undefined if the network may be fast enough for the requested one. */

@@ -93,9 +93,15 @@ export class RequestScheduler {
         return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
       }
     }
-    if (track.hasPeakShaveRequest() || !this.findNextFragment(track) || this.isTooMuchInFlight(track, other)) {
-      return false;
+    if (track.hasPeakShaveRequest() || !this.findNextFragment(track)) return false;
+    const dropped = track.droppedAudio.findAfter(track.nextFragment!);
+    if (dropped.length && !this.isSwitchDue(track)) {
+      // Media is appended in the order of the queue, so everything requested earlier must have arrived.
+      if (track.requests.length) return false;
+      track.requeue(dropped);
+      this.loader.pumpSoonTimer.startTimerIfIdle();
     }
+    if (this.isTooMuchInFlight(track, other)) return false;
     if (this.isAwaitingLowerFormat(track)) return false;
     const next = this.resolveUnindexedMedia(track);
     const buffered = track.findBufferedSegment(next);
@@ -103,14 +109,6 @@ export class RequestScheduler {
       // Skips the media up to the end of `buffered`, but only once everything requested earlier has been appended.
       if (track.requests.length || track.processor.output.length) return false;
       track.nextFragment = buffered;
-      return this.canRequestNext(track, other);
-    }
-    const dropped = this.isSwitchDue(track) ? [] : track.droppedAudio.findAfter(next);
-    if (dropped.length) {
-      // Media is appended in the order of the queue, so everything requested earlier must have arrived.
-      if (track.requests.length) return false;
-      track.requeue(dropped);
-      this.loader.pumpSoonTimer.startTimerIfIdle();
       return this.canRequestNext(track, other);
     }
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
