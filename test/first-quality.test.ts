@@ -135,6 +135,7 @@ test.concurrent.each([
 test.concurrent.each([
   { id: 'zvLadderH264', quality: 'hd1080', speed: 500_000, visits: 1 },
   { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 1 },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_750_000, visits: 1 },
   { id: 'zvLadderH264', quality: 'hd1080', speed: 250_000, visits: 2 },
   { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 2 },
 ])(

@@ -23,8 +23,8 @@ export const getPictureShare = () => (isCoreCached() ? 2 / 3 : 1 / 3);
 
 /**
  * Whether the network may be too slow for the first quality: the video doesn't play yet, and its media or the core
- * arrived slowly. If the core was cached, only the media shows the speed. If the page has requested media, the network
- * then also counts as slow until the speed is known or a picture shows.
+ * arrived slowly. If the page has requested media, the network also counts as slow until its speed is known or a picture
+ * shows.
  */
 export function isNetworkSlow(): boolean {
   const { readyState = 0, currentTime = 0 } = document.querySelector('video') ?? {};
@@ -32,12 +32,13 @@ export function isNetworkSlow(): boolean {
   const hasPicture = readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
   const speed = getPictureSpeed() ?? Number.POSITIVE_INFINITY;
   // A hidden page shows no picture, and its timers run too late to judge the media.
-  if (isCoreCached()) return (speed > 0 ? speed < 1 : !hasPicture) && !document.hidden;
+  const isMediaSlow = speed < 1 && !document.hidden;
+  if (isCoreCached()) return isMediaSlow && (speed > 0 || !hasPicture);
   if (hasPicture) return false;
   const loads = getCoreLoads();
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
   const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
-  return isCoreSlow || (speed > 0 && speed < getPictureShare());
+  return isCoreSlow || isMediaSlow;
 }
 
 const getCoreLoads = () =>
