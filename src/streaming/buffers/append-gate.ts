@@ -4,6 +4,8 @@ import type { StreamTrack } from './stream-track';
 
 /** Playback begins, or goes on after a seek, once its media is likely to last this many seconds. */
 const SEEK_BUFFER_SECONDS = 10;
+/** The same at the video's start, if later segments can get a lower format. */
+const START_BUFFER_SECONDS = 4;
 /** Only this share of the measured byte rate is relied on. */
 const RELIABLE_SHARE = 0.8;
 /** If the network carries less than this many times the media's rate, some media must be buffered as a reserve. */
@@ -49,7 +51,9 @@ export class AppendGate {
     const byteRate = measuredRate || requestSizer.getByteRatePerMediaSecond();
     const carried = byteRate / (getRate(videoTrack) + getRate(audioTrack));
     const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;
-    return this.getSecondsLeft() >= Math.max(reserve, SEEK_BUFFER_SECONDS * (1 - RELIABLE_SHARE * carried));
+    const isLowerableStart = !this.loader.currentTime && formatSelector.ladderIndex > 0;
+    const seconds = isLowerableStart ? START_BUFFER_SECONDS : SEEK_BUFFER_SECONDS;
+    return this.getSecondsLeft() >= Math.max(reserve, seconds * (1 - RELIABLE_SHARE * carried));
   }
 
   /** How many seconds playback can go on with the media that has arrived. */

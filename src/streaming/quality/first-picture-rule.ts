@@ -8,6 +8,11 @@ import type { SegmentRestart } from './segment-restart';
  * this holds for the best format, too: otherwise only the next segment gets that format.
  */
 const SAVED_SECONDS = 0.75;
+/**
+ * At the video's start, the requested format stays if the network is too slow for it by less than this factor. The
+ * buffer then lasts for seconds, so a later segment can still get a lower format in time.
+ */
+const SLIGHT_LACK = 1.2;
 
 /**
  * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
@@ -41,13 +46,14 @@ export class FirstPictureRule {
 
   /** Returns the lower format to which to switch. Undefined if the network may be fast enough for the requested one. */
   private findLowerFormat(): MediaFormat | undefined {
-    const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const { videoTrack, formatSelector, bandwidthEstimator, requestSizer, currentTime } = this.loader;
     const fetched = videoTrack.requests[0].info.fragments[0].stream.info;
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
     const { arrivals } = bandwidthEstimator;
     const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
-    if (!(capacity > 0) || formatSelector.isCarriedBy(capacity, fetched)) return undefined;
+    const reach = currentTime ? capacity : SLIGHT_LACK * capacity;
+    if (!(capacity > 0) || formatSelector.isCarriedBy(reach, fetched)) return undefined;
     return formatSelector.findFormatBelow(fetched, arrivals.getByteRate() / requestSizer.playbackRate);
   }
 }
