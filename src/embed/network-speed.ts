@@ -16,6 +16,12 @@ export const notePictureSpeed = (speed: number | undefined) => setPageGlobal(pic
 export const getPictureSpeed = () => getPageGlobal<number>(pictureSpeedName);
 
 /**
+ * The share of the network's speed that the first picture gets while other files load at the same time: the sound, and
+ * the player's scripts unless they are cached.
+ */
+export const getPictureShare = () => (isCoreCached() ? 2 / 3 : 1 / 3);
+
+/**
  * Whether the network may be too slow for the first quality: the video doesn't play yet, and its media or the core
  * arrived slowly. If the page has requested media, the network also counts as slow until its speed is known or a picture
  * shows.

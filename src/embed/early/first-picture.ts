@@ -7,7 +7,7 @@ import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
-import { getPictureSpeed, isCoreCached, notePictureSpeed } from '../network-speed';
+import { getPictureShare, getPictureSpeed, isCoreCached, notePictureSpeed } from '../network-speed';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
@@ -20,11 +20,6 @@ const PLAYER_START_RATIO = 15;
 const MAX_WAIT = 1000;
 /** The speed of the network is judged this many milliseconds after the first media has begun to arrive. */
 const LOOK_AFTER = 150;
-/**
- * The share of the network's speed that the first picture gets at least while other files load at the same time: the
- * sound, and the player's scripts.
- */
-const PICTURE_SHARE = 1 / 3;
 /**
  * Connections begin slowly. If this many bytes have arrived after `LOOK_AFTER`, the network may be fast enough even for
  * a format that needs more.
@@ -151,7 +146,7 @@ async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
   const ms = Math.max(LOOK_AFTER, media.pictureTime - start);
   const speed = (1000 * Math.max(1, media.pictureBytes)) / (byteRate * ms);
   notePictureSpeed(speed);
-  if (speed >= PICTURE_SHARE) return;
+  if (speed >= getPictureShare()) return;
   if (isCoreCached() || media.pictureBytes > TELLING_BYTES) media.leaveToPlayer();
   else if (media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }

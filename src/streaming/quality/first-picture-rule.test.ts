@@ -6,35 +6,25 @@ import type { SegmentRestart } from './segment-restart';
 
 const [lower, requested] = [500, 1000].map((byteRate) => ({ byteRate }) as MediaFormat);
 
-/** Of the requested segment, 1000 bytes are missing. A lower one has as many bytes as its format sends in a second. */
 test.each([
-  { begunEnd: 0, byteRate: 900, restarts: 1 },
-  { begunEnd: 0.04, byteRate: 900, restarts: 0 },
-  { begunEnd: 0.04, byteRate: 600, restarts: 1 },
-])('a picture of $begunEnd s at $byteRate bytes a second is replaced $restarts times', (row) => {
-  const { begunEnd, byteRate, restarts } = row;
-  const switchTo = vi.fn();
+  ['stays at the start if the network is nearly fast enough', 0, 900, 0],
+  ['is replaced at the start if the network is too slow', 0, 700, 1],
+  ['is replaced after a seek even if the network is nearly fast enough', 30, 900, 1],
+])('the requested picture %s', (_, currentTime, byteRate, restarts) => {
   const beginAnew = vi.fn();
   const loader = {
-    currentTime: 0,
-    videoTrack: {
-      buffered: { begunEnd },
-      requests: [{ info: { fragments: [{ stream: { info: requested } }] } }],
-    },
+    currentTime,
+    videoTrack: { requests: [{ info: { fragments: [{ stream: { info: requested } }] } }] },
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: { arrivals: { getByteRate: () => byteRate, getCapacity: () => byteRate }, restartAt: () => {} },
     formatSelector: {
       targetVideo: { info: requested },
-      isCarriedBy: () => false,
+      isCarriedBy: (rate: number, format: MediaFormat) => format.byteRate <= rate,
       findFormatBelow: () => lower,
-      switchTo,
+      switchTo: () => {},
     },
   };
-  const restart = {
-    isQuicker: (format: MediaFormat, savedBytes: number) => 1000 > format.byteRate + savedBytes,
-    beginAnew,
-  };
+  const restart = { isQuicker: () => true, beginAnew };
   new FirstPictureRule(loader as unknown as LoaderContext, restart as unknown as SegmentRestart).apply();
-  expect(switchTo).toHaveBeenCalledWith(lower);
   expect(beginAnew).toHaveBeenCalledTimes(restarts);
 });

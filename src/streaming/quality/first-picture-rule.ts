@@ -4,15 +4,14 @@ import type { SegmentRestart } from './segment-restart';
 
 /**
  * If the best format for the network wouldn't arrive sooner than the rest of the requested one, an even lower one is
- * chosen, but only if it arrives sooner by this many seconds. If the page has already shown the requested picture,
- * this holds for the best format, too: otherwise only the next segment gets that format.
+ * chosen, but only if it arrives sooner by this many seconds.
  */
 const SAVED_SECONDS = 0.75;
 /**
  * At the video's start, the requested format stays if the network is too slow for it by less than this factor. The
  * buffer then lasts for seconds, so a later segment can still get a lower format in time.
  */
-const SLIGHT_LACK = 1.2;
+const SLIGHT_LACK = 1.25;
 
 /**
  * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
@@ -26,14 +25,10 @@ export class FirstPictureRule {
   ) {}
 
   apply(): void {
-    const { formatSelector, bandwidthEstimator, requestSizer, videoTrack, currentTime } = this.loader;
+    const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const byteRate = bandwidthEstimator.arrivals.getByteRate();
-    const savedBytes = SAVED_SECONDS * byteRate || 0;
     let format = this.findLowerFormat();
-    if (!format) return;
-    const isShown = videoTrack.buffered.begunEnd > currentTime;
-    const isKept = isShown && !this.restart.isQuicker(format, savedBytes);
-    for (let bytes = 0; format && !isKept && !this.restart.isQuicker(format, bytes); bytes = savedBytes) {
+    for (let bytes = 0; format && !this.restart.isQuicker(format, bytes); bytes = SAVED_SECONDS * byteRate) {
       format = formatSelector.findFormatBelow(format, byteRate / requestSizer.playbackRate);
     }
     if (!format) return;
@@ -41,7 +36,7 @@ export class FirstPictureRule {
       formatSelector.switchTo(format);
       bandwidthEstimator.restartAt(byteRate);
     }
-    if (!isKept) this.restart.beginAnew();
+    this.restart.beginAnew();
   }
 
   /** Returns the lower format to which to switch. Undefined if the network may be fast enough for the requested one. */
