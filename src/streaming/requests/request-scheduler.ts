@@ -95,7 +95,7 @@ export class RequestScheduler {
     }
     if (track.hasPeakShaveRequest() || !this.findNextFragment(track)) return false;
     const dropped = track.droppedAudio.findAfter(track.nextFragment!);
-    if (dropped.length && !this.isSwitchDue(track)) {
+    if (dropped.length && !track.findBufferedSegment(track.nextFragment!) && !this.isSwitchDue(track)) {
       // Media is appended in the order of the queue, so everything requested earlier must have arrived.
       if (track.requests.length) return false;
       track.requeue(dropped);
