@@ -3,6 +3,8 @@ import { writeLiveText } from './caption-files';
 
 export const SEGMENT_SECONDS = 4;
 const SEGMENT_MS = 1000 * SEGMENT_SECONDS;
+/** Milliseconds for which the service still says "live" after a broadcast has ended. */
+const LATE_WORD = 10_000;
 /** How many of the clip's segments are used. The last one isn't, because its sound is too short. */
 const CLIP_SEGMENTS = 14;
 /** This many segments exist when the service starts, so that viewers can seek back at once. */
@@ -54,6 +56,11 @@ export class LiveSource {
   /** Returns for how many seconds the stream has been live. */
   getTime(): number {
     return (Date.now() - this.startTime) / 1000;
+  }
+
+  /** Whether the answers about its videos say that the broadcast is over. */
+  isKnownToBeOver(): boolean {
+    return Date.now() > this.endTime + LATE_WORD;
   }
 
   /** Returns the number of the newest segment. */

@@ -69,7 +69,7 @@ export function describeFirstPicture({ clip }: Catalogue, id: string, video: Vid
   return describeFirstMedia(formats, quality, clip.seconds);
 }
 
-function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) {
+function describeVideo({ clip, liveSource }: Catalogue, id: string, video: Video, url: URL) {
   const { pages, images, ads } = getAddresses(url);
   const mediaUrl = (format: MediaFile) => getMediaUrl(clip, id, format, url);
   const thumbnails = posters.map(({ name, width, height }) => ({ url: getPosterUrl(images, id, name), width, height }));
@@ -114,6 +114,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) 
     ...(video.hasManifest && { adaptive_fmts: '', dashmpd: `${pages}/api/manifest/dash/id/${id}` }),
     ...(video.ads && describeAds(ads, video.ads)),
     ...video.info,
+    ...(video.info?.live_playback && liveSource.isKnownToBeOver() && { live_playback: 0 }),
   };
 }
 
