@@ -1,4 +1,4 @@
-import type { Locator, Page } from 'playwright';
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { command, openAdPlayer, staySilent, waitForVideo } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
@@ -76,16 +76,14 @@ test('an overlay makes room for the suggestions, and is there again when the vid
   await page.close();
 });
 
-test.concurrent.each<[how: string, skip: (page: Page, button: Locator) => Promise<unknown>]>([
-  ['its button', (_, button) => button.click()],
-  ['"play"', (page) => command(page, 'playVideo()')],
+test.concurrent.each<[how: string, skip: (page: Page) => Promise<unknown>]>([
+  ['its button', (page) => page.getByRole('button', { name: 'Skip Ad' }).click()],
+  ['"play", as soon as that button shows', (page) => command(page, 'playVideo()')],
 ])('a large overlay before the video is skipped by %s, even after a pause', async (_, skip) => {
   const page = await openAdPlayer(pages, 'zvAdLarge');
   await page.locator('.fullslot-autoclose').waitFor();
   await command(page, 'pauseVideo()');
-  const button = page.getByRole('button', { name: 'Skip Ad' });
-  await button.waitFor();
-  await skip(page, button);
+  await skip(page);
   await waitForVideo(page);
   await page.close();
 });

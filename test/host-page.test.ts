@@ -135,6 +135,19 @@ test.each([
     .toEqual(['onPlaybackQualityChange large 10', 'onPlayerStateChange 1 large']);
 });
 
+test('on a slow network, the app hears of the first buffering even if it stops the video then', async () => {
+  await actFrames(page, { duration: 0, isNetworkSlow: true, playbackQuality: 'hd1080' });
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onStateChange', 3);
+  await page.evaluate('stopVideo()');
+  await frame.send('infoDelivery', { duration: 60 });
+  await frame.send('onPlaybackQualityChange', 'hd1080');
+  await expect.poll(() => page.evaluate('heard')).toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 unknown']);
+});
+
 test('of a video that the page has only just asked for the app hears nothing before its length', async () => {
   await actFrames(page, { duration: 0 });
   await page.addInitScript(recordingBridge);

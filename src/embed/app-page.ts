@@ -223,10 +223,10 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   if (state === buffering) awaitChoice();
   else endChoice();
   const tell = (app: NativeBridge) => {
-    const quality = isChoosing ? unknownQuality : target.getPlaybackQuality();
+    const quality = target.getPlaybackQuality();
     // Doesn't report an event that arrives after the video was stopped, when its quality is no longer known.
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
-    if (!isOver) app.onPlayerStateChange(state, quality);
+    if (!isOver) app.onPlayerStateChange(state, isChoosing ? unknownQuality : quality);
   };
   // A video that was just loaded has no quality yet. The call to the app waits until the next event, so that it can
   // report a quality.

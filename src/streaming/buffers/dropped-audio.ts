@@ -21,7 +21,7 @@ export class DroppedAudio {
   noteAppended(chunk: MediaChunk): void {
     const { offset, endsSegment } = chunk.info;
     if (!offset || endsSegment) this.begun = [];
-    if (!endsSegment && isKept(chunk)) this.begun.push(copy(chunk));
+    if (!endsSegment && offset < MAX_BYTES && isKept(chunk)) this.begun.push(copy(chunk));
   }
 
   /** Call before the queue is cleared. */

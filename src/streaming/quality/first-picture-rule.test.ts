@@ -5,21 +5,23 @@ import { FirstPictureRule } from './first-picture-rule';
 import type { SegmentRestart } from './segment-restart';
 
 const [lower, requested] = [500, 1000].map((byteRate) => ({ byteRate }) as MediaFormat);
+/** The first segments are smaller than the rest. */
+const index = { hasSegments: () => true, getPeakByteRate: () => 800 };
 
 test.each([
-  ['stays at the start if the network is nearly fast enough', 0, 900, 0],
+  ['stays at the start if the network is fast enough for the first segments', 0, 900, 0],
   ['is replaced at the start if the network is too slow', 0, 700, 1],
-  ['is replaced after a seek even if the network is nearly fast enough', 30, 900, 1],
+  ['is replaced after a seek even if the network is fast enough for the first segments', 30, 900, 1],
 ])('the requested picture %s', (_, currentTime, byteRate, restarts) => {
   const beginAnew = vi.fn();
   const loader = {
     currentTime,
-    videoTrack: { requests: [{ info: { fragments: [{ stream: { info: requested } }] } }] },
+    videoTrack: { requests: [{ info: { fragments: [{ stream: { info: requested, index } }] } }] },
     requestSizer: { playbackRate: 1 },
-    bandwidthEstimator: { arrivals: { getByteRate: () => byteRate, getCapacity: () => byteRate }, restartAt: () => {} },
+    bandwidthEstimator: { arrivals: { getByteRate: () => byteRate }, restartAt: () => {} },
     formatSelector: {
       targetVideo: { info: requested },
-      isCarriedBy: (rate: number, format: MediaFormat) => format.byteRate <= rate,
+      isTooMuch: (format: MediaFormat, needed = format.byteRate) => needed > byteRate,
       findFormatBelow: () => lower,
       switchTo: () => {},
     },

@@ -8,10 +8,10 @@ import type { SegmentRestart } from './segment-restart';
  */
 const SAVED_SECONDS = 0.75;
 /**
- * At the video's start, the requested format stays if the network is too slow for it by less than this factor. The
- * buffer then lasts for seconds, so a later segment can still get a lower format in time.
+ * At the video's start, the requested format stays if the network is fast enough for the segments that begin within
+ * this many seconds. Later ones can still get a lower format in time.
  */
-const SLIGHT_LACK = 1.25;
+const START_SECONDS = 10;
 
 /**
  * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
@@ -42,13 +42,12 @@ export class FirstPictureRule {
   /** Returns the lower format to which to switch. Undefined if the network may be fast enough for the requested one. */
   private findLowerFormat(): MediaFormat | undefined {
     const { videoTrack, formatSelector, bandwidthEstimator, requestSizer, currentTime } = this.loader;
-    const fetched = videoTrack.requests[0].info.fragments[0].stream.info;
+    const { index, info: fetched } = videoTrack.requests[0].info.fragments[0].stream;
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
-    const { arrivals } = bandwidthEstimator;
-    const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
-    const reach = currentTime ? capacity : SLIGHT_LACK * capacity;
-    if (!(capacity > 0) || formatSelector.isCarriedBy(reach, fetched)) return undefined;
-    return formatSelector.findFormatBelow(fetched, arrivals.getByteRate() / requestSizer.playbackRate);
+    const startRate = !currentTime && index.hasSegments() && index.getPeakByteRate(0, START_SECONDS);
+    if (!formatSelector.isTooMuch(fetched, startRate || undefined)) return undefined;
+    const byteRate = bandwidthEstimator.arrivals.getByteRate() / requestSizer.playbackRate;
+    return formatSelector.findFormatBelow(fetched, byteRate);
   }
 }

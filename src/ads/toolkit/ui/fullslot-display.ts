@@ -33,6 +33,8 @@ interface FullslotOptions {
 export class FullslotAdDisplay extends TimedAdDisplay {
   private readonly skipControl: SkipControl;
   private readonly countdown: HTMLElement | undefined;
+  /** Whether the display closes as soon as it can be skipped. */
+  isSkipWanted = false;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
 
   /** `element` must contain the ad's content already. The controls are added to it. */
@@ -66,11 +68,15 @@ export class FullslotAdDisplay extends TimedAdDisplay {
       this.pause();
       this.dispatchEvent('skip');
     });
+    this.sources.listen(this.skipControl, 'skipshown', () => {
+      if (this.isSkipWanted) this.skipControl.skip();
+    });
     super.start();
   }
 
-  /** Closes the display, unless the viewer can't skip it yet. */
+  /** Closes the display, at once or as soon as it can be skipped. */
   skip(): void {
+    this.isSkipWanted = true;
     this.skipControl.skip();
   }
 

@@ -67,12 +67,13 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     if (this.isShown) sendAdsSdkLogPing(logIds.shown, this.buildOverlayLogParams());
   }
 
-  /**
-   * The content waits while a large overlay is shown, so "play" skips the overlay. If the overlay can't be skipped yet,
-   * "play" does nothing.
-   */
+  /** The content waits while a large overlay is shown, so "play" skips the overlay as soon as that is possible. */
   override resume(): void {
     this.largeDisplay?.skip();
+  }
+
+  override pause(): void {
+    if (this.largeDisplay) this.largeDisplay.isSkipWanted = false;
   }
 
   private isLarge(): boolean {
