@@ -136,8 +136,7 @@ function startsByItself(args: PlayerArgs): boolean {
  * doubt, leaves the rest of the media to the player, which measures the network before it appends more.
  */
 async function stopIfSlow(media: EarlyMedia, byteRate: number): Promise<void> {
-  // If the answer leads to another server, the player requests the media there.
-  if (!(await media.whenBegun)) return notePictureSpeed(undefined);
+  if (!(await media.whenBegun)) return;
   const start = nowMs();
   // Waits in several steps: if the page has been busy, data that arrived meanwhile is counted between them.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);

@@ -18,10 +18,10 @@ test.each([
     currentTime,
     videoTrack: { requests: [{ info: { fragments: [{ stream: { info: requested, index } }] } }] },
     requestSizer: { playbackRate: 1 },
-    bandwidthEstimator: { arrivals: { getByteRate: () => byteRate }, restartAt: () => {} },
+    bandwidthEstimator: { arrivals: { getByteRate: () => byteRate, getCapacity: () => byteRate }, restartAt: () => {} },
     formatSelector: {
       targetVideo: { info: requested },
-      isTooMuch: (format: MediaFormat, needed = format.byteRate) => needed > byteRate,
+      isCarriedBy: (rate: number, format: MediaFormat, needed = format.byteRate) => needed <= rate,
       findFormatBelow: () => lower,
       switchTo: () => {},
     },

@@ -45,9 +45,10 @@ export class FirstPictureRule {
     const { index, info: fetched } = videoTrack.requests[0].info.fragments[0].stream;
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
+    const { arrivals } = bandwidthEstimator;
+    const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
     const startRate = !currentTime && index.hasSegments() && index.getPeakByteRate(0, START_SECONDS);
-    if (!formatSelector.isTooMuch(fetched, startRate || undefined)) return undefined;
-    const byteRate = bandwidthEstimator.arrivals.getByteRate() / requestSizer.playbackRate;
-    return formatSelector.findFormatBelow(fetched, byteRate);
+    if (!(capacity > 0) || formatSelector.isCarriedBy(capacity, fetched, startRate || undefined)) return undefined;
+    return formatSelector.findFormatBelow(fetched, arrivals.getByteRate() / requestSizer.playbackRate);
   }
 }

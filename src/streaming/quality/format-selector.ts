@@ -264,27 +264,18 @@ export class FormatSelector {
 
   /**
    * Call after a seek. Nothing is buffered then, so a format for which the network is only just fast enough would come
-   * late and stall. Chooses a lower one instead. The best format stays as long as the network may be fast enough.
+   * late and stall. Chooses a lower one instead.
    */
   beginAnew(): void {
-    if (!this.targetVideo) return;
+    if (!this.targetVideo || !this.isLowered()) return;
     const { info } = this.targetVideo;
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     // The page's scripts may have slowed the media just now, so the higher of two rates counts.
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
     const byteRate = Math.max(this.requestSizer.getByteRatePerMediaSecond(), recentRate);
-    const limit = byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
-    const isScarce = this.isLowered() ? this.getFormatByteRate(info) > limit : this.isTooMuch(info);
+    const isScarce = this.getFormatByteRate(info) > byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
     const lower = isScarce && this.findFormatBelow(info, byteRate);
     if (lower) this.switchTo(lower);
-  }
-
-  /** Whether the network is surely too slow for the format. Live media doesn't show that: it arrives as it is made. */
-  isTooMuch(format: MediaFormat, formatRate?: number): boolean {
-    if (isLocked(this.constraint) || this.manifest.isLive) return false;
-    const { bandwidthEstimator, playbackRate } = this.requestSizer;
-    const capacity = bandwidthEstimator.arrivals.getCapacity() / playbackRate;
-    return capacity > 0 && !this.isCarriedBy(capacity, format, formatRate);
   }
 
   /** Whether a better format than the chosen one is allowed. */

@@ -74,9 +74,8 @@ export class FullslotAdDisplay extends TimedAdDisplay {
     super.start();
   }
 
-  /** Closes the display, at once or as soon as it can be skipped. */
+  /** Closes the display, unless it can't be skipped yet. */
   skip(): void {
-    this.isSkipWanted = true;
     this.skipControl.skip();
   }
 
