@@ -106,12 +106,13 @@ const pictureWatch = (seconds: number) => `
 `;
 
 test.concurrent.each([
-  ['has begun to arrive', 0.01],
-  ['could start', 0.5],
+  ['it has begun to arrive', 0.01, 0],
+  ['it could start', 0.5, 0],
+  ['it could start, and the viewer pauses', 0.5, 2500],
 ])(
-  'the picture never stands while the sound plays on, if the network turns slow when it %s',
+  'the picture never stands while the sound plays on, if the network turns slow when %s',
   busyOptions,
-  async (_, seconds) => {
+  async (_, seconds, pauseMs) => {
     const network = new SlowNetwork(1_000_000, 20);
     const context = await pages.browser.newContext({
       proxy: { server: await network.listen(), bypass: '<-loopback>' },
@@ -123,6 +124,13 @@ test.concurrent.each([
     const page = await context.newPage();
     await page.goto(`${pages.host.origin}/test?videoID=zvLadderH264&quality=hd1080`);
     const frame = await (await page.waitForSelector('iframe')).contentFrame();
+    if (pauseMs) {
+      await frame!.waitForFunction('document.querySelector("video")?.currentTime > 0.1');
+      await frame!.evaluate('document.querySelector(".html5-video-player").pauseVideo()');
+      await page.waitForTimeout(pauseMs);
+      expect(await frame!.evaluate('document.querySelector(".html5-video-player").getPlayerState()')).toBe(2);
+      await frame!.evaluate('document.querySelector(".html5-video-player").playVideo()');
+    }
     await frame!.waitForFunction('document.querySelector("video")?.currentTime > 4.5');
     const stand = await frame!.evaluate('longestStand');
     await context.close();

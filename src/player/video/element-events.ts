@@ -73,7 +73,10 @@ export class ElementEvents {
     ratechange: (element) => this.followPlaybackRate(element.getPlaybackRate()),
     loadedmetadata: (element) => this.onLoadedMetadata(element),
     loadstart: () => this.watchForStart(),
-    play: () => this.watchForStart(),
+    play: () => {
+      this.watchForStart();
+      this.player.resources.catchUpNudge();
+    },
     progress: (element) => {
       this.startPosition.applyPending(element, this.listeners);
       this.followLoading(element);

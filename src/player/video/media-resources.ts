@@ -20,6 +20,8 @@ const NUDGE_SECONDS = 0.1;
 /** Owns the streaming loader and the media source that feed the current element. */
 export class MediaResources {
   loader: StreamingLoader | null = null;
+  /** Where the element is paused while a seek by `NUDGE_SECONDS` waits. */
+  private nudgeTime = Number.NaN;
   mediaSource: MediaSourceWrapper | null = null;
 
   constructor(private readonly player: PlayerContext) {}
@@ -136,9 +138,20 @@ export class MediaResources {
     );
   }
 
+  /** During a pause, the seek waits until the video goes on: it would make the player buffer. */
   private nudgeElement(): void {
     const { mediaElement } = this.player;
-    mediaElement?.seekTo(mediaElement.getCurrentTime() + NUDGE_SECONDS);
+    const time = mediaElement?.getCurrentTime() ?? Number.NaN;
+    if (mediaElement?.isPaused()) this.nudgeTime = time;
+    else mediaElement?.seekTo(time + NUDGE_SECONDS);
+  }
+
+  /** Call when the element begins to play. Makes up for a seek that has waited, unless the viewer has sought since. */
+  catchUpNudge(): void {
+    const time = this.player.mediaElement?.getCurrentTime() ?? Number.NaN;
+    // The element may have played for a moment before its event.
+    if (Math.abs(time - this.nudgeTime) < NUDGE_SECONDS) this.nudgeElement();
+    this.nudgeTime = Number.NaN;
   }
 
   private ensureLoader(): void {
