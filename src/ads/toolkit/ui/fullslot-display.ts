@@ -74,8 +74,9 @@ export class FullslotAdDisplay extends TimedAdDisplay {
     super.start();
   }
 
-  /** Closes the display, unless it can't be skipped yet. */
+  /** Closes the display, at once or as soon as it can be skipped. */
   skip(): void {
+    this.isSkipWanted = true;
     this.skipControl.skip();
   }
 

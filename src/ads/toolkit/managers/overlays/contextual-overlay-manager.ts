@@ -41,7 +41,6 @@ export class OverlayAdsManager extends NonlinearAdsManager {
   private readonly items: OverlayItem[] = [];
   private largeDisplay: FullslotAdDisplay | undefined;
   private isContentPaused = false;
-  private isPausedByViewer = false;
 
   override configure(
     display: DisplayContainerView,
@@ -68,19 +67,13 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     if (this.isShown) sendAdsSdkLogPing(logIds.shown, this.buildOverlayLogParams());
   }
 
-  override pause(): void {
-    this.isPausedByViewer = true;
-    if (this.largeDisplay) this.largeDisplay.isSkipWanted = false;
+  /** The content waits while a large overlay is shown, so "play" skips the overlay as soon as that is possible. */
+  override resume(): void {
+    this.largeDisplay?.skip();
   }
 
-  /**
-   * The content waits while a large overlay is shown, so "play" skips the overlay. If the overlay can't be skipped yet,
-   * this happens later, but only after a pause: some pages call `playVideo()` again and again.
-   */
-  override resume(): void {
-    if (!this.largeDisplay) return;
-    this.largeDisplay.isSkipWanted = this.isPausedByViewer;
-    this.largeDisplay.skip();
+  override pause(): void {
+    if (this.largeDisplay) this.largeDisplay.isSkipWanted = false;
   }
 
   private isLarge(): boolean {
