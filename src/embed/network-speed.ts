@@ -38,7 +38,9 @@ export function isNetworkSlow(): boolean {
   const loads = getCoreLoads();
   // The core counts as slow only if all of its scripts took long. If only some did, their server was busy.
   const isCoreSlow = loads.length > 0 && loads.every(({ duration }) => duration > SLOW_LOAD);
-  return isCoreSlow || isMediaSlow || (speed > 0 && speed < getPictureShare());
+  // Also known in a hidden page: the media arrived so slowly that the first quality is surely too high.
+  const isMediaTooSlow = speed > 0 && speed < getPictureShare();
+  return isCoreSlow || isMediaSlow || isMediaTooSlow;
 }
 
 const getCoreLoads = () =>

@@ -20,9 +20,9 @@ const NUDGE_SECONDS = 0.1;
 /** Owns the streaming loader and the media source that feed the current element. */
 export class MediaResources {
   loader: StreamingLoader | null = null;
-  /** Where the element is paused while a seek by `NUDGE_SECONDS` waits. */
-  private nudgeTime = Number.NaN;
   mediaSource: MediaSourceWrapper | null = null;
+  /** Where the element is paused while a seek by `NUDGE_SECONDS` waits; NaN if none does. */
+  private nudgeTime = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
@@ -163,6 +163,7 @@ export class MediaResources {
 
   /** Disposes the loader and its media source. */
   disposeLoader(): void {
+    this.nudgeTime = Number.NaN;
     if (this.loader) {
       this.loader.dispose();
       this.loader = null;
