@@ -139,21 +139,26 @@ test.concurrent.each([
   },
 );
 
+/** Makes this browser as unable to show a picture before the player as old ones and WebKit are. */
+const makeOld = 'delete HTMLVideoElement.prototype.requestVideoFrameCallback;';
+
 /** From the second measurement on, the player's scripts are in the cache. */
 test.concurrent.each([
-  { id: 'zvLadderH264', quality: 'hd1080', speed: 500_000, visits: 1 },
-  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 1 },
-  { id: 'zvRealRates', quality: 'hd2160', speed: 1_750_000, visits: 1 },
-  { id: 'zvLadderH264', quality: 'hd1080', speed: 250_000, visits: 2 },
-  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 2 },
+  { id: 'zvLadderH264', quality: 'hd1080', speed: 500_000, visits: 1, browser: 'new' },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 1, browser: 'new' },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_750_000, visits: 1, browser: 'new' },
+  { id: 'zvLadderH264', quality: 'hd1080', speed: 250_000, visits: 2, browser: 'new' },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 2, browser: 'new' },
+  { id: 'zvRealRates', quality: 'hd2160', speed: 1_000_000, visits: 1, browser: 'old' },
+  { id: 'zvLadderH264', quality: 'hd1080', speed: 250_000, visits: 2, browser: 'old' },
 ])(
-  'on a network too slow for $id in $quality, visit $visits, the app hears only the quality that plays',
+  'on a network too slow for $id in $quality, visit $visits, $browser browser, the app hears only the quality that plays',
   async (row) => {
     const network = new SlowNetwork(5_000_000, 50);
     const context = await pages.browser.newContext({
       proxy: { server: await network.listen(), bypass: '<-loopback>' },
     });
-    await context.addInitScript(recorder);
+    await context.addInitScript(row.browser === 'old' ? recorder + makeOld : recorder);
     const page = await context.newPage();
     if (row.visits > 1) await play(page, row.id, row.quality);
     network.bytesPerSecond = row.speed;

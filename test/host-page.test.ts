@@ -135,6 +135,25 @@ test.each([
     .toEqual(['onPlaybackQualityChange large 10', 'onPlayerStateChange 1 large']);
 });
 
+test('the app gets no quality before the player is sure of it, even if the network seemed fast at first', async () => {
+  await actFrames(page, { playbackQuality: 'unknown' });
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onStateChange', 3);
+  for (const [playbackQuality, isNetworkSlow] of [
+    ['hd1080', true],
+    ['large', false],
+  ]) {
+    await frame.send('infoDelivery', { playbackQuality, isNetworkSlow });
+    await frame.send('onPlaybackQualityChange', playbackQuality);
+  }
+  await expect
+    .poll(() => page.evaluate('heard'))
+    .toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 unknown', 'onPlaybackQualityChange large 10']);
+});
+
 test('on a slow network, the app hears of the first buffering even if it stops the video then', async () => {
   await actFrames(page, { duration: 0, isNetworkSlow: true, playbackQuality: 'hd1080' });
   await page.addInitScript(recordingBridge);

@@ -85,7 +85,7 @@ async function checkVideo(page) {
   await page.waitFor('document.querySelector("video").currentTime > 3', true);
   // The duration may be a little over 60 seconds: the media is 8 ms longer than declared, and the player may have
   // noticed.
-  await expectHeard(page, /^ready 60(\.\d+)?, state 3 hd1080, quality hd1080, state 1 hd1080/);
+  await expectHeard(page, /^ready 60(\.\d+)?, state 3 (hd1080|unknown), quality hd1080, state 1 hd1080/);
   await expectValue(page, 'document.querySelector("video").videoHeight', 1080);
 
   await page.evaluate('heard.splice(0)');
@@ -114,7 +114,7 @@ async function checkPhoneVideo(page) {
 async function checkLive(page) {
   await open(page, 'zvLive', 'hd720');
   await page.waitFor('document.querySelector("video").currentTime > 3', true);
-  await expectHeard(page, /^ready 0, state 3 hd720, quality hd720, state 1 hd720/);
+  await expectHeard(page, /^ready 0, state 3 (hd720|unknown), quality hd720, state 1 hd720/);
   await expectValue(page, 'document.querySelector("video").videoHeight', 720);
 }
 

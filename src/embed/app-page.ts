@@ -176,10 +176,10 @@ function tellApp(call: BridgeCall, isUrgent = false): void {
  * If the network is slow or its speed isn't known yet, doesn't tell the app the first quality, because the player may
  * replace it by a lower one. Until the choice is final, the app gets the event "buffering" with an unknown quality.
  */
-function awaitChoice(): void {
-  if (isChoosing !== undefined) return;
+function awaitChoice(player: HostPlayer): void {
+  if (isChoosing === false || player.getPlaybackQuality() === unknownQuality) return;
+  if (isChoosing === undefined) setTimeout(endChoice, choiceTime);
   isChoosing = earlyPlayer.isNetworkSlow;
-  if (isChoosing) setTimeout(endChoice, choiceTime);
 }
 
 function endChoice(): void {
@@ -219,9 +219,9 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   // The video begins again after an error. Drops the calls to the app that still wait, because they were made before
   // the error.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
+  if (state === buffering) awaitChoice(target);
   tellReady(target, state === playing);
-  if (state === buffering) awaitChoice();
-  else endChoice();
+  if (state !== buffering) endChoice();
   const tell = (app: NativeBridge) => {
     const quality = target.getPlaybackQuality();
     // Doesn't report an event that arrives after the video was stopped, when its quality is no longer known.
@@ -247,9 +247,9 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   } else {
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
+  awaitChoice(target);
   tellReady(target, playing !== unknownQuality);
   qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
-  awaitChoice();
   if (!isChoosing) tellApp(qualityCall);
 }
 

@@ -92,7 +92,7 @@ export class AppPlayer {
 
   receive(message: MessageEvent): void {
     const { event, info, id = firstWidgetId } = parseMessage<FrameMessage>(message.data) ?? {};
-    if (event === initialDelivery) this.isNetworkSlow = Boolean((info as PlayerValues).isNetworkSlow);
+    this.isNetworkSlow = (info as PlayerValues | null)?.isNetworkSlow ?? this.isNetworkSlow;
     // Ignores messages with another id, which are for other scripts of the page.
     if (this.successor || Number(id) !== firstWidgetId) return;
     clearTimeout(this.timer);

@@ -23,14 +23,16 @@ export const getPictureShare = () => (isCoreCached() ? 2 / 3 : 1 / 3);
 
 /**
  * Whether the network may be too slow for the first quality: the video doesn't play yet, and its media or the core
- * arrived slowly. If the page has requested media, the network also counts as slow until its speed is known or a picture
- * shows.
+ * arrived slowly. If media was requested, the network also counts as slow until its speed is known or a picture shows.
  */
 export function isNetworkSlow(): boolean {
-  const { readyState = 0, currentTime = 0 } = document.querySelector('video') ?? {};
+  const { readyState = 0, currentTime = 0, src = '' } = document.querySelector('video') ?? {};
   if (currentTime) return false;
   const hasPicture = readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
-  const speed = getPictureSpeed() ?? Number.POSITIVE_INFINITY;
+  // Without an early picture, the player requests the first media. If that is a single file, such as an ad, its quality
+  // can't change.
+  const isSingleFile = src.startsWith('http');
+  const speed = getPictureSpeed() ?? (isSingleFile ? Number.POSITIVE_INFINITY : 0);
   // A hidden page shows no picture, and its timers run too late to judge the media.
   const isMediaSlow = speed < 1 && !document.hidden;
   if (isCoreCached()) return isMediaSlow && (speed > 0 || !hasPicture);
