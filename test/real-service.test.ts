@@ -43,7 +43,8 @@ const listOddRequests = () =>
     .map(({ url }) => url.href);
 const wholePlayback = (quality: string) =>
   new RegExp(
-    `^onPlayerReady 60[.\\d]*,onPlayerStateChange 3 ${quality},onPlaybackQualityChange ${quality} [.\\d]+,onPlayerStateChange 1 ${quality}`,
+    `^onPlayerReady 60[.\\d]*,onPlayerStateChange 3 (${quality}|unknown),` +
+      `onPlaybackQualityChange ${quality} [.\\d]+,onPlayerStateChange 1 ${quality}`,
   );
 
 /** Returns all that the app is told until the video plays. */

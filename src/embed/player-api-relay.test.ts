@@ -71,7 +71,7 @@ test('a host that listens early gets everything as soon as it is there, and each
   player.events.publish('onPlaylistUpdate');
   await expectEvents(
     ['infoDelivery', { currentTime: 7, playerState: 1, playlistIndex: 1, currentTimeLastUpdated_: now }],
-    ['infoDelivery', { currentTime: 7, playbackQuality: 'large', currentTimeLastUpdated_: now }],
+    ['infoDelivery', { currentTime: 7, playbackQuality: 'large', isNetworkSlow: true, currentTimeLastUpdated_: now }],
     ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
     ['infoDelivery', { muted: false }],
     ['onVolumeChange', 40],
