@@ -154,7 +154,7 @@ test('the app gets no quality before the player is sure of it, even if the netwo
     .toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 unknown', 'onPlaybackQualityChange large 10']);
 });
 
-test('on a slow network, the app hears of the first buffering even if it stops the video then', async () => {
+test('on a slow network, the app hears of the first buffering if it stops the video then, but of no quality', async () => {
   await actFrames(page, { duration: 0, isNetworkSlow: true, playbackQuality: 'hd1080' });
   await page.addInitScript(recordingBridge);
   await page.goto(`${pages.host.origin}/test`);
@@ -164,7 +164,16 @@ test('on a slow network, the app hears of the first buffering even if it stops t
   await page.evaluate('stopVideo()');
   await frame.send('infoDelivery', { duration: 60 });
   await frame.send('onPlaybackQualityChange', 'hd1080');
-  await expect.poll(() => page.evaluate('heard')).toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 unknown']);
+  await frame.send('infoDelivery', { playbackQuality: 'unknown' });
+  for (const state of [-1, 5]) await frame.send('onStateChange', state);
+  await expect
+    .poll(() => page.evaluate('heard'))
+    .toEqual([
+      'onPlayerReady 60',
+      'onPlayerStateChange 3 unknown',
+      'onPlayerStateChange -1 unknown',
+      'onPlayerStateChange 5 unknown',
+    ]);
 });
 
 test('of a video that the page has only just asked for the app hears nothing before its length', async () => {

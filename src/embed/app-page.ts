@@ -221,6 +221,8 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   if (state === buffering) awaitChoice(target);
   tellReady(target, state === playing);
+  // The video was stopped or replaced, so its quality never shows.
+  if (target.getPlaybackQuality() === unknownQuality) qualityCall = undefined;
   if (state !== buffering) endChoice();
   const tell = (app: NativeBridge) => {
     const quality = target.getPlaybackQuality();
