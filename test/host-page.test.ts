@@ -148,10 +148,17 @@ test('the app gets no quality before the player is sure of it, even if the netwo
   ]) {
     await frame.send('infoDelivery', { playbackQuality, isNetworkSlow });
     await frame.send('onPlaybackQualityChange', playbackQuality);
+    // The viewer pauses before the first picture.
+    if (isNetworkSlow) await frame.send('onStateChange', -1);
   }
   await expect
     .poll(() => page.evaluate('heard'))
-    .toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 unknown', 'onPlaybackQualityChange large 10']);
+    .toEqual([
+      'onPlayerReady 60',
+      'onPlayerStateChange 3 unknown',
+      'onPlayerStateChange -1 unknown',
+      'onPlaybackQualityChange large 10',
+    ]);
 });
 
 test('on a slow network, the app hears of the first buffering if it stops the video then, but of no quality', async () => {

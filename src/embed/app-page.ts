@@ -60,6 +60,7 @@ let isChoosing: boolean | undefined;
  * more.
  */
 let qualityCall: BridgeCall | undefined;
+let choiceTimer: number | undefined;
 /** Calls to the app that wait until `onPlayerReady` was called, or until the app ends the measurement. */
 const waitingCalls: BridgeCall[] = [];
 
@@ -178,7 +179,7 @@ function tellApp(call: BridgeCall, isUrgent = false): void {
  */
 function awaitChoice(player: HostPlayer): void {
   if (isChoosing === false || player.getPlaybackQuality() === unknownQuality) return;
-  if (isChoosing === undefined) setTimeout(endChoice, choiceTime);
+  if (isChoosing === undefined) choiceTimer = window.setTimeout(endChoice, choiceTime);
   isChoosing = earlyPlayer.isNetworkSlow;
 }
 
@@ -186,6 +187,13 @@ function endChoice(): void {
   if (!isChoosing) return;
   isChoosing = false;
   if (qualityCall) tellApp(qualityCall);
+}
+
+/** Forgets a quality that never shows, because the video was stopped or replaced, or has failed. */
+function dropQuality(): void {
+  clearTimeout(choiceTimer);
+  isChoosing = undefined;
+  qualityCall = undefined;
 }
 
 function callApp(): void {
@@ -221,9 +229,9 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   if (state === buffering) awaitChoice(target);
   tellReady(target, state === playing);
-  // The video was stopped or replaced, so its quality never shows.
-  if (target.getPlaybackQuality() === unknownQuality) qualityCall = undefined;
-  if (state !== buffering) endChoice();
+  if (target.getPlaybackQuality() === unknownQuality) dropQuality();
+  // A video that is paused before its first picture is "unstarted" again. The player may still replace its quality.
+  if (state !== buffering && state !== unstarted) endChoice();
   const tell = (app: NativeBridge) => {
     const quality = target.getPlaybackQuality();
     // Doesn't report an event that arrives after the video was stopped, when its quality is no longer known.
@@ -253,12 +261,13 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   tellReady(target, playing !== unknownQuality);
   qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
   if (!isChoosing) tellApp(qualityCall);
+  else if (isReady) callApp();
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
   stopWaitingForPlayer();
   hasFailed = true;
-  qualityCall = undefined;
+  dropQuality();
   console.log(`onPlayerError ${code}`);
   // Whether the page has already reported this error, because the player was silent for too long.
   const isKnown = isSilenceTold && code === otherError;
