@@ -189,7 +189,7 @@ function endChoice(): void {
   if (qualityCall) tellApp(qualityCall);
 }
 
-/** Forgets a quality that never shows, because the video was stopped or replaced, or has failed. */
+/** Forgets a quality that never shows, because the video was stopped or replaced. */
 function dropQuality(): void {
   clearTimeout(choiceTimer);
   isChoosing = undefined;
@@ -267,7 +267,7 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
   stopWaitingForPlayer();
   hasFailed = true;
-  dropQuality();
+  qualityCall = undefined;
   console.log(`onPlayerError ${code}`);
   // Whether the page has already reported this error, because the player was silent for too long.
   const isKnown = isSilenceTold && code === otherError;
