@@ -5,6 +5,7 @@ import { sanitizeUrl } from '../base/net/safe-urls';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
+import { FirstQuality } from './first-quality';
 import { getPageOrigin } from './widget-frame';
 import { unknownQuality } from './widget-messages';
 
@@ -19,11 +20,6 @@ const ended = 0;
 const playing = 1;
 const buffering = 3;
 const stopped = 5;
-/**
- * If the network is slow or its speed isn't known yet, the app is told the first quality up to this many milliseconds
- * late, because the player may still replace it.
- */
-const choiceTime = 3000;
 /**
  * In pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
  */
@@ -53,16 +49,9 @@ let isStopped = false;
 let isReady = false;
 let isSilenceTold = false;
 let hasFailed = false;
-/** Whether the player may still replace the first quality that it has reported. Undefined until it has reported one. */
-let isChoosing: boolean | undefined;
-/**
- * Reports the player's latest quality to the app. It is only called once the player can't replace that quality any
- * more.
- */
-let qualityCall: BridgeCall | undefined;
-let choiceTimer: number | undefined;
 /** Calls to the app that wait until `onPlayerReady` was called, or until the app ends the measurement. */
 const waitingCalls: BridgeCall[] = [];
+const firstQuality = new FirstQuality<BridgeCall>(tellApp);
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
@@ -173,27 +162,9 @@ function tellApp(call: BridgeCall, isUrgent = false): void {
   if (isReady || isUrgent) callApp();
 }
 
-/**
- * If the network is slow or its speed isn't known yet, doesn't tell the app the first quality, because the player may
- * replace it by a lower one. Until the choice is final, the app gets the event "buffering" with an unknown quality.
- */
-function awaitChoice(player: HostPlayer): void {
-  if (isChoosing === false || player.getPlaybackQuality() === unknownQuality) return;
-  if (isChoosing === undefined) choiceTimer = window.setTimeout(endChoice, choiceTime);
-  isChoosing = earlyPlayer.isNetworkSlow;
-}
-
-function endChoice(): void {
-  if (!isChoosing) return;
-  isChoosing = false;
-  if (qualityCall) tellApp(qualityCall);
-}
-
-/** Forgets a quality that never shows, because the video was stopped or replaced. */
-function dropQuality(): void {
-  clearTimeout(choiceTimer);
-  isChoosing = undefined;
-  qualityCall = undefined;
+/** Judges the video's first quality, if it has one already. */
+function judgeQuality(player: HostPlayer): void {
+  if (player.getPlaybackQuality() !== unknownQuality) firstQuality.judge(earlyPlayer.isNetworkSlow);
 }
 
 function callApp(): void {
@@ -227,16 +198,16 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   // The video begins again after an error. Drops the calls to the app that still wait, because they were made before
   // the error.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
-  if (state === buffering) awaitChoice(target);
+  if (state === buffering) judgeQuality(target);
   tellReady(target, state === playing);
-  if (target.getPlaybackQuality() === unknownQuality) dropQuality();
+  if (target.getPlaybackQuality() === unknownQuality) firstQuality.reset();
   // A video that is paused before its first picture is "unstarted" again. The player may still replace its quality.
-  if (state !== buffering && state !== unstarted) endChoice();
+  if (state !== buffering && state !== unstarted) firstQuality.settle();
   const tell = (app: NativeBridge) => {
     const quality = target.getPlaybackQuality();
     // Doesn't report an event that arrives after the video was stopped, when its quality is no longer known.
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
-    if (!isOver) app.onPlayerStateChange(state, isChoosing ? unknownQuality : quality);
+    if (!isOver) app.onPlayerStateChange(state, firstQuality.isOpen ? unknownQuality : quality);
   };
   // A video that was just loaded has no quality yet. The call to the app waits until the next event, so that it can
   // report a quality.
@@ -257,17 +228,17 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   } else {
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
-  awaitChoice(target);
+  judgeQuality(target);
   tellReady(target, playing !== unknownQuality);
-  qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
-  if (!isChoosing) tellApp(qualityCall);
-  else if (isReady) callApp();
+  firstQuality.tell((app) => app.onPlaybackQualityChange(playing, target.getCurrentTime()));
+  // The event "buffering" may have waited for this quality.
+  if (isReady) callApp();
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
   stopWaitingForPlayer();
   hasFailed = true;
-  qualityCall = undefined;
+  firstQuality.drop();
   console.log(`onPlayerError ${code}`);
   // Whether the page has already reported this error, because the player was silent for too long.
   const isKnown = isSilenceTold && code === otherError;
