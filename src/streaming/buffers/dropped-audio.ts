@@ -53,8 +53,7 @@ export class DroppedAudio {
   }
 }
 
-/** Empty chunks aren't kept: appending would never get past them. They are left where audio is cut between segments. */
-const isKept = ({ info }: MediaChunk) => !!info.range && info.length > 0 && !info.stream.info.video;
+const isKept = ({ info }: MediaChunk) => !!info.range && !info.stream.info.video;
 
 /** Copies the few bytes of the chunk, because the memory of its whole answer is soon reused for other media. */
 const copy = (chunk: MediaChunk) => new MediaChunk(chunk.info, chunk.copyChunkBytes());

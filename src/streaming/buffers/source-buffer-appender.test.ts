@@ -111,7 +111,10 @@ test('what the page has begun of the picture goes, at once and only once, when p
   expect(calls.slice(3)).toEqual(['append']);
 });
 
-test('a time limit that is less than the end of a segment only by rounding leaves no byte of the segment', () => {
+test.each([
+  ['the end of a segment', 10],
+  ['less than that only by rounding', 10 - 2e-15],
+])('if the time limit is %s, exactly that segment is appended', (_, timeLimit) => {
   const stream = makeFileStream();
   const videoTrack = new StreamTrack(new LoaderPolicy(), stream, (timestamp) => timestamp);
   const loader = { policy: new LoaderPolicy(), videoTrack, currentTime: 0, manifest: {}, mediaSource: null };
@@ -125,10 +128,15 @@ test('a time limit that is less than the end of a segment only by rounding leave
     ...{ isUpdating: () => false, supports: () => true, getBuffered: () => createTimeRanges([], []) },
     ...{ getLastInitSegment: () => stream.initData, append },
   } as unknown as MediaSourceBuffer;
-  const [piece] = stream.buildRangeRequest(1, 1180, 1000).fragments;
-  videoTrack.processor.output.push(new MediaChunk(piece, new Uint8Array(1000), new ByteRange(0, 999)));
-  appender.appendFromTrack(videoTrack, buffer, 10 - 2e-15);
+  const received = new Uint8Array(2000);
+  const [piece, next] = [1, 2].map((n) => {
+    const [fragment] = stream.buildRangeRequest(n, 180 + 1000 * n, 1000).fragments;
+    return new MediaChunk(fragment, received, byteRangeFromLength(1000 * (n - 1), 1000));
+  });
+  videoTrack.processor.output.push(piece!, next!);
+  appender.appendFromTrack(videoTrack, buffer, timeLimit);
   expect(append.mock.calls[0]![0]).toHaveLength(1000);
+  expect([videoTrack.lastAppended, ...videoTrack.processor.output]).toEqual([piece!.info, next]);
 });
 
 test('a full buffer gets what still fits, and playback may always read ahead', () => {

@@ -399,7 +399,7 @@ function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): 
       track.recordAppended(chunk);
       const { buffer } = chunk.buffer;
       if (!track.processor.needsMemory(buffer)) returnMemory(buffer);
-    } else {
+    } else if (chunk.range.start <= range.end) {
       const [appended, rest] = chunk.splitMediaChunk(range.end + 1 - chunk.range.start);
       output[0] = rest;
       track.recordAppended(appended);
