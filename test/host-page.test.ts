@@ -36,6 +36,16 @@ const recordingBridge = `
 `;
 const readHeard = () => page.evaluate<string[]>('heard.splice(0)');
 
+/** Opens the app's page. `values` replace some of the first values of its player. */
+async function openMeasurement(values?: Parameters<typeof actFrames>[1]): Promise<ActedFrame> {
+  if (values) await actFrames(page, values);
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  return frame;
+}
+
 test('a measurement: the video and quality of the address, and everything that happens told to the app', async () => {
   await page.addInitScript(recordingBridge);
   await page.goto(`${pages.host.origin}/test?VIDEOID=a%2Fb%3Fc&Quality=hd1080`);
@@ -117,11 +127,7 @@ test.each([
     first: ['onPlayerStateChange 3 hd1080', 'onPlaybackQualityChange hd1080 10'],
   },
 ])('on a $network network, the app gets the first quality only if that is sure to show', async (network) => {
-  await actFrames(page, { isNetworkSlow: network.isNetworkSlow, playbackQuality: 'hd1080' });
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement({ isNetworkSlow: network.isNetworkSlow, playbackQuality: 'hd1080' });
   await frame.send('onStateChange', 3);
   await frame.send('onPlaybackQualityChange', 'hd1080');
   const heard: string[] = [];
@@ -136,11 +142,7 @@ test.each([
 });
 
 test('the app gets no quality before the player is sure of it, even if the network seemed fast at first', async () => {
-  await actFrames(page, { playbackQuality: 'unknown' });
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement({ playbackQuality: 'unknown' });
   await frame.send('onStateChange', 3);
   for (const [playbackQuality, isNetworkSlow] of [
     ['hd1080', true],
@@ -162,11 +164,7 @@ test('the app gets no quality before the player is sure of it, even if the netwo
 });
 
 test('on a slow network, the app hears of the first buffering if it stops the video then, but of no quality', async () => {
-  await actFrames(page, { duration: 0, isNetworkSlow: true, playbackQuality: 'hd1080' });
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement({ duration: 0, isNetworkSlow: true, playbackQuality: 'hd1080' });
   await frame.send('onStateChange', 3);
   await page.evaluate('stopVideo()');
   await frame.send('infoDelivery', { duration: 60 });
@@ -184,11 +182,7 @@ test('on a slow network, the app hears of the first buffering if it stops the vi
 });
 
 test('of a video that the page has only just asked for the app hears nothing before its length', async () => {
-  await actFrames(page, { duration: 0 });
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement({ duration: 0 });
   await page.evaluate('player.loadVideoById("next")');
   await frame.send('onStateChange', 1);
   await frame.send('infoDelivery', { duration: 30, playbackQuality: 'hd1080' });
@@ -199,10 +193,7 @@ test('of a video that the page has only just asked for the app hears nothing bef
 });
 
 test('of a video that is loaded anew the app hears no state before its quality', async () => {
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement();
   await frame.send('onError', 5);
   await frame.send('onStateChange', -1);
   await frame.send('infoDelivery', { playbackQuality: 'unknown' });
@@ -221,11 +212,7 @@ test('of a video that is loaded anew the app hears no state before its quality',
 });
 
 test('a refused video is never ready, and the app still hears of the end of its measurement', async () => {
-  await actFrames(page, { playbackQuality: 'unknown' });
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement({ playbackQuality: 'unknown' });
   await frame.send('onStateChange', 3);
   await frame.send('onError', 150);
   await frame.send('onStateChange', -1);
@@ -315,10 +302,7 @@ test('a measurement that ends before the player is ready stops it as soon as it 
 });
 
 test('a player that is stopped when it has just begun no longer plays', async () => {
-  await page.addInitScript(recordingBridge);
-  await page.goto(`${pages.host.origin}/test`);
-  const frame = await ActedFrame.find(page);
-  await frame.takeCommands(6);
+  const frame = await openMeasurement();
   await page.evaluate('stopVideo()');
   await frame.send('infoDelivery', { duration: 0, playbackQuality: 'unknown' });
   for (const state of [1, -1, 5]) await frame.send('onStateChange', state);

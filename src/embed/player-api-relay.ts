@@ -170,6 +170,7 @@ export class PlayerApiRelay extends Disposable {
     this.updateOn(event, (value) => {
       const values = key === 'playerState' && this.hasPassed(value) ? {} : this.readValues(getters);
       if (key && value !== undefined) values[key] = value;
+      // The phone app's page decides by this when it tells the app of the new quality.
       if (key === 'playbackQuality') values.isNetworkSlow = isNetworkSlow();
       if (Object.keys(values).length) this.earlyEvents.addValues(infoDelivery, addReadingTime(values));
     });
