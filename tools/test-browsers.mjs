@@ -1,8 +1,6 @@
 // Plays the app's page in Firefox and WebKit. Checks what viewers see and what the app is told, and counts the results.
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { makeTemporaryFolder } from './folders.mjs';
 import { giveUp, installPackages, provideDebianPackages } from './set-up.mjs';
 
 installPackages();
@@ -12,7 +10,7 @@ provideDebianPackages([
   ...['gstreamer1.0-libav', 'gstreamer1.0-plugins-bad'],
 ]);
 // Calls `process.exit`, because that also ends the browsers and servers that this process has started.
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 setTimeout(() => giveUp('The browsers take too long.'), 600_000).unref();
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const { launchFirefox, launchWebKit, startDesktop } = await import('./web-drivers.mjs');
@@ -22,7 +20,7 @@ const { launchFirefox, launchWebKit, startDesktop } = await import('./web-driver
  * Faults of the player fail every time.
  */
 const tries = 3;
-const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-browsers-'));
+const buildDir = makeTemporaryFolder('browsers');
 const { HostPageServer, LocalService } = await loadService(buildDir);
 const service = new LocalService({ projectDir, buildDir, playerFolder });
 const host = new HostPageServer(buildDir, service);
@@ -50,7 +48,6 @@ try {
   for (const playback of playbacks) if (!(await succeeds(playback))) failed++;
 } finally {
   await Promise.all([desktop.close(), host.close(), service.close()]);
-  rmSync(buildDir, { recursive: true });
 }
 console.log(`${playbacks.length - failed} passed, ${failed} failed`);
 process.exit(failed ? 1 : 0);

@@ -1,11 +1,11 @@
 // Controls Debian's Firefox and WebKit with WebDriver commands. Firefox gets them through a socket, because Debian
 // lacks the program that translates WebDriver's HTTP requests for it.
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { makeTemporaryFolder } from './folders.mjs';
 
 /** Time limit for each response of a browser, in milliseconds: a browser can freeze. */
 const patience = 60_000;
@@ -73,15 +73,11 @@ const firefoxCommands = {
 };
 
 export async function launchFirefox() {
-  const profile = mkdtempSync(path.join(tmpdir(), 'zuvio-firefox-'));
+  const profile = makeTemporaryFolder('firefox');
   const settings = { 'marionette.port': 0, 'media.autoplay.default': 0, 'media.autoplay.blocking_policy': 0 };
   const lines = Object.entries(settings).map(([name, value]) => `user_pref("${name}", ${value});`);
   writeFileSync(path.join(profile, 'user.js'), lines.join('\n'));
-  const stop = start('firefox-esr', ['--headless', '--marionette', '--no-remote', '--profile', profile]);
-  const close = async () => {
-    await stop();
-    rmSync(profile, { recursive: true, force: true });
-  };
+  const close = start('firefox-esr', ['--headless', '--marionette', '--no-remote', '--profile', profile]);
   try {
     const portFile = path.join(profile, 'MarionetteActivePort');
     const port = await waitUntil(() => existsSync(portFile) && Number(readFileSync(portFile, 'utf8')));
@@ -170,17 +166,19 @@ export async function launchWebKit(env) {
  * clock runs too fast.
  */
 export async function startDesktop() {
-  const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-desktop-'));
+  const folder = makeTemporaryFolder('desktop');
   const socket = path.join(folder, 'sound');
   const screenFile = path.join(folder, 'screen');
   const env = { ...process.env, HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_SERVER: `unix:${socket}` };
-  const stopScreen = start('sh', ['-c', `exec Xvfb -displayfd 3 -screen 0 1280x1024x24 3>${screenFile}`]);
+  const stopScreen = start(
+    'sh',
+    ['-c', `exec Xvfb -displayfd 3 -screen 0 1280x1024x24 3>${screenFile}`],
+    process.env,
+    'SIGTERM',
+  );
   const modules = ['module-null-sink', `module-native-protocol-unix socket=${socket}`].flatMap((name) => ['-L', name]);
   const stopSound = start('pulseaudio', ['-n', '--exit-idle-time=-1', '--use-pid-file=no', ...modules], env);
-  const close = async () => {
-    await Promise.all([stopScreen(), stopSound()]);
-    rmSync(folder, { recursive: true, force: true });
-  };
+  const close = () => Promise.all([stopScreen(), stopSound()]);
   const screen = await waitUntil(
     () => existsSync(socket) && existsSync(screenFile) && readFileSync(screenFile, 'utf8'),
   );
@@ -188,20 +186,24 @@ export async function startDesktop() {
 }
 
 /**
- * Starts a program. Returns a function that ends it, with everything it has started.
+ * Starts a program. Returns a function that ends it, with everything it has started. The program can't use the desktop's
+ * message bus: through that bus, WebKit starts services that go on after the browser and mount file systems.
  * @param {string} program @param {string[]} args @param {NodeJS.ProcessEnv} [env]
+ * @param {NodeJS.Signals} [signal] Ends the program. After SIGTERM, Xvfb deletes its socket.
  */
-function start(program, args, env) {
-  const child = spawn(program, args, { stdio: 'ignore', env, detached: true });
+function start(program, args, env = process.env, signal = 'SIGKILL') {
+  const ownEnv = { ...env, DBUS_SESSION_BUS_ADDRESS: 'disabled:' };
+  const child = spawn(program, args, { stdio: 'ignore', env: ownEnv, detached: true });
   const ended = new Promise((resolve) => child.on('error', resolve).on('exit', resolve));
   const kill = () => {
     try {
-      if (child.pid) process.kill(-child.pid, 'SIGKILL');
+      if (child.pid) process.kill(-child.pid, signal);
     } catch {
       // Ignores the error: the program has already ended.
     }
   };
-  process.on('exit', kill);
+  // Runs before the listener that deletes the program's folder.
+  process.prependListener('exit', kill);
   return async () => {
     kill();
     await ended;
