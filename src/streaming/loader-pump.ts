@@ -59,6 +59,8 @@ export class LoaderPump {
     this.collectReceivedData();
     if (loader.mediaSource) {
       this.returnToLosses();
+      // After a seek, the gate has to know whether anything is left to request.
+      if (loader.seeking) this.skipAvailableMedia();
       this.feedMediaSource(loader.mediaSource);
     }
     if (loader.isDisposed()) return;
@@ -130,6 +132,11 @@ export class LoaderPump {
       track.returnToLostMedia(currentTime);
     }
     this.holes.look();
+  }
+
+  private skipAvailableMedia(): void {
+    this.scheduler.skipAvailableMedia(this.loader.videoTrack);
+    this.scheduler.skipAvailableMedia(this.loader.audioTrack);
   }
 
   private feedMediaSource(source: MediaSourceWrapper): void {

@@ -124,7 +124,8 @@ export class PlayerReactions {
   private onVideoFormatChange(videoData: VideoData): void {
     const { players } = this.application;
     // The app's developers follow quality changes in the page's console.
-    console.log(`onVideoFormatChange onPlaybackQualityChange: ${getPlaybackQuality(players.presentingPlayer)}`);
+    const line = `onVideoFormatChange onPlaybackQualityChange: ${getPlaybackQuality(players.presentingPlayer)}`;
+    console.log(line, this.application);
     if (videoData === players.getVideoData()) this.tellQuality();
   }
 

@@ -76,7 +76,7 @@ export class QualityConstraintPolicy {
    * again.
    */
   computePlayerQualityConstraint(player: ConstrainedPlayer): QualityConstraint {
-    console.log('The resolution may be being calculated');
+    console.log('The resolution may be being calculated', player);
     const { videoData } = player;
     const constraint = intersectAll(
       this.getRequestedQualityConstraint(videoData),

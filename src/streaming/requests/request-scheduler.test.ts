@@ -56,7 +56,7 @@ test('sound that a seek has dropped is appended from its segment’s start, and 
   audioTrack.clearTrack();
   audioTrack.clearTrack();
   [audioTrack.nextFragment] = file.buildRangeRequest(0, 180, 1000).fragments;
-  scheduler.canRequestNext(audioTrack, videoTrack);
+  scheduler.skipAvailableMedia(audioTrack);
   const getInfo = ({ info }: MediaChunk) => info;
   expect(audioTrack.processor.output.map(getInfo)).toEqual([appended, rest, third].map(getInfo));
   expect(file.getContinuationRequest(audioTrack.nextFragment, 100).range!.start).toBe(2680);

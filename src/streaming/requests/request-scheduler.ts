@@ -3,6 +3,7 @@ import { isPlaceholderFormat } from '../../media/media-format';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { MediaChunk } from '../../media/segments/media-chunk';
 import { RequestTiming } from '../bandwidth/request-timing';
 import { areOthersDue } from '../bandwidth/room-for-others';
 import type { StreamTrack } from '../buffers/stream-track';
@@ -82,35 +83,52 @@ export class RequestScheduler {
     this.unqueuedRequests = [];
   }
 
-  /** Whether the track may send a request now. Also finds the place where it continues, behind buffered media. */
-  canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
-    const { manifest } = this.loader;
-    if (!this.mayFetchWhilePaused() || isPlaceholderFormat(track.representation.info)) return false;
-    if (manifest.isManifestless) {
-      if (this.isHeldByLivePipeline(track)) return false;
-      if (track.headPending) {
-        if (!track.representation.urlFallback.isBackoffOver()) return false;
-        return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
-      }
+  /**
+   * Moves the track behind media that it needn't request: buffered media, and audio that a seek has dropped, which is
+   * queued again.
+   */
+  skipAvailableMedia(track: StreamTrack): void {
+    if (!this.mayContinue(track) || track.headPending) return;
+    if (!track.nextFragment && track.representation.isInitialized()) {
+      track.setNextFragmentForTime(this.loader.currentTime);
     }
-    if (track.hasPeakShaveRequest() || !this.findNextFragment(track)) return false;
-    const dropped = track.droppedAudio.findAfter(track.nextFragment!);
-    if (dropped.length && !track.findBufferedSegment(track.nextFragment!) && !this.isSwitchDue(track)) {
-      // Media is appended in the order of the queue, so everything requested earlier must have arrived.
-      if (track.requests.length) return false;
+    if (!track.nextFragment) return;
+    const dropped = this.findDroppedAudio(track);
+    // Media is appended in the order of the queue, so everything requested earlier must have arrived.
+    if (dropped.length && !track.requests.length) {
       track.requeue(dropped);
       this.loader.pumpSoonTimer.startTimerIfIdle();
     }
-    if (this.isTooMuchInFlight(track, other)) return false;
-    if (this.isAwaitingLowerFormat(track)) return false;
-    const next = this.resolveUnindexedMedia(track);
-    const buffered = track.findBufferedSegment(next);
-    if (buffered) {
-      // Skips the media up to the end of `buffered`, but only once everything requested earlier has been appended.
-      if (track.requests.length || track.processor.output.length) return false;
-      track.nextFragment = buffered;
-      return this.canRequestNext(track, other);
+    this.resolveUnindexedMedia(track);
+    if (track.requests.length || track.processor.output.length) return;
+    for (let next: FragmentInfo | undefined = track.nextFragment; next; next = track.findBufferedSegment(next)) {
+      track.nextFragment = next;
     }
+  }
+
+  /** Returns the dropped audio with which the track continues. */
+  private findDroppedAudio(track: StreamTrack): readonly MediaChunk[] {
+    const dropped = track.droppedAudio.findAfter(track.nextFragment!);
+    const isNeeded = dropped.length && !track.findBufferedSegment(track.nextFragment!) && !this.isSwitchDue(track);
+    return isNeeded ? dropped : [];
+  }
+
+  /** Whether the track may request anything, and isn't held by another request. */
+  private mayContinue(track: StreamTrack): boolean {
+    if (!this.mayFetchWhilePaused() || isPlaceholderFormat(track.representation.info)) return false;
+    return !track.hasPeakShaveRequest() && !(this.loader.manifest.isManifestless && this.isHeldByLivePipeline(track));
+  }
+
+  /** Whether the track may send a request now. */
+  canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
+    if (!this.mayContinue(track)) return false;
+    if (track.headPending) {
+      if (!track.representation.urlFallback.isBackoffOver()) return false;
+      return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
+    }
+    const next = track.nextFragment;
+    if (!next || track.findBufferedSegment(next) || this.findDroppedAudio(track).length) return false;
+    if (this.isTooMuchInFlight(track, other) || this.isAwaitingLowerFormat(track)) return false;
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // If a better format has just become available, its first request goes before those of the other track. Any other
     // switch to a better format must wait for its turn, or the audio would run out.
@@ -152,13 +170,6 @@ export class RequestScheduler {
     return isLeft && isDue && info.byteRate < stream.info.byteRate;
   }
 
-  private findNextFragment(track: StreamTrack): FragmentInfo | null {
-    if (!track.nextFragment && track.representation.isInitialized()) {
-      track.setNextFragmentForTime(this.loader.currentTime);
-    }
-    return track.nextFragment;
-  }
-
   /**
    * Whether too many requests are running. A request that is nearly done doesn't count, so that the next one is sent
    * while its last bytes arrive.
@@ -196,16 +207,15 @@ export class RequestScheduler {
   }
 
   /**
-   * Returns the piece after which the track continues. Media that was requested together with the headers is a single
-   * piece at first. Once the index is known, replaces that piece by the last segment in it.
+   * Media that was requested together with the headers is a single piece at first. Once the index is known, replaces
+   * that piece by the last segment in it.
    */
-  private resolveUnindexedMedia(track: StreamTrack): FragmentInfo {
+  private resolveUnindexedMedia(track: StreamTrack): void {
     const next = track.nextFragment!;
     const representation = getRepresentation(next);
-    if (next.type !== FragmentType.Data || !representation.isInitialized()) return next;
+    if (next.type !== FragmentType.Data || !representation.isInitialized()) return;
     const covered = representation.getFragmentsInRange(next);
     track.nextFragment = covered[covered.length - 1];
-    return track.nextFragment;
   }
 
   /** Whether both tracks together have more data in memory, or requested, than can be appended soon. */
@@ -234,6 +244,7 @@ export class RequestScheduler {
 
   /** Sends the track's next request, if it may start one now. */
   requestNext(track: StreamTrack, other: StreamTrack): void {
+    this.skipAvailableMedia(track);
     if (!this.canRequestNext(track, other)) return;
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
     // If nothing is left of the file, the request has no range, and isn't sent: without a range, it would fetch the
