@@ -34,10 +34,10 @@ test.each<[UiValue, string]>([
   ['one\ntwo', 'one<br>two'],
   [0, '0'],
   [null, ''],
-  [
-    ['a', null, { tag: 'b', text: 'c' }, new UiComponent({ tag: 'i' }), document.createElement('u')],
-    'a<b>c</b><i></i><u></u>',
-  ],
+  [['a', null, new UiComponent({ tag: 'i' }), document.createElement('u')], 'a<i></i><u></u>'],
+  // Stored data may have the form of a template.
+  [{ tag: 'img', attributes: { onerror: 'alert()' } } as unknown as string, '[object Object]'],
+  [{ element: 'a' } as unknown as string, '[object Object]'],
 ])('a new content replaces everything that was there: %s', (value, html) => {
   const component = new UiElement({ tag: 'p', children: ['old', '{{content}}'] });
   component.setContent(value);
@@ -52,7 +52,7 @@ test('bound attributes come and go, and a replaced template brings its own bindi
     children: ['{{content}}'],
   });
   component.update({ kind: 'x y', link: '/v', style: 'color: red', unknown: 1 });
-  component.updateValue('content', { tag: 'b', class: 'name', text: '{{name}}' });
+  component.updateValue('content', component.buildTemplateElement({ tag: 'b', class: 'name', text: '{{name}}' }));
   component.updateValue('name', 'Zoe');
   expect(component.element.outerHTML).toBe('<a class="x y" href="/v" style="color: red;"><b class="name">Zoe</b></a>');
   expect(component.namedElements.name.textContent).toBe('Zoe');

@@ -15,8 +15,11 @@ const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
  */
 export type UiChild = UiTemplate | { readonly element: Element } | string | null | undefined;
 
-/** The values that `updateValue` can put into a binding. Null removes an attribute. */
-export type UiValue = UiChild | Node | number | boolean | readonly UiValue[];
+/**
+ * The values that `updateValue` can put into a binding. Null removes an attribute. Templates aren't among them: many
+ * values come from outside, and a template can contain scripts.
+ */
+export type UiValue = Exclude<UiChild, UiTemplate> | Node | number | boolean | readonly UiValue[];
 
 type AttributeValue = string | number | boolean | null | undefined;
 
@@ -83,7 +86,8 @@ export class UiComponent extends Disposable {
     if (binding) this.applyBoundValue(binding.node, binding.slot, value);
   }
 
-  private buildTemplateElement(template: UiTemplate, isInSvg = false): HTMLElement {
+  /** Builds an element for `updateValue`. The bindings in the template become bindings of this component. */
+  buildTemplateElement(template: UiTemplate, isInSvg = false): HTMLElement {
     const isSvg = isInSvg || template.tag === 'svg';
     const element = createElement(template.tag, isSvg);
     this.applyClasses(element, template);
@@ -152,12 +156,9 @@ export class UiComponent extends Disposable {
 
   private appendValue(parent: HTMLElement, value: UiValue): void {
     if (value === null || value === undefined) return;
-    if (value instanceof Node) {
-      parent.appendChild(value);
-    } else if (typeof value === 'object' && 'tag' in value) {
-      parent.appendChild(this.buildTemplateElement(value));
-    } else if (typeof value === 'object' && 'element' in value) {
-      parent.appendChild(value.element);
+    const node = value instanceof Node ? value : (value as { element?: unknown }).element;
+    if (node instanceof Node) {
+      parent.appendChild(node);
     } else {
       String(value)
         .slice(0, MAX_SHOWN_LENGTH)

@@ -40,7 +40,10 @@ export function renderFormattedTextRun(run: FormattedTextRun): HTMLElement {
 function renderLink({ url, target }: { url?: string; target?: string }, content: Node): HTMLElement {
   const link = wrap('a', content) as HTMLAnchorElement;
   if (url) link.href = sanitizeUrl(url);
-  if (target === 'TARGET_NEW_WINDOW') link.target = '_blank';
+  if (target === 'TARGET_NEW_WINDOW') {
+    link.target = '_blank';
+    link.rel = 'noopener';
+  }
   return link;
 }
 

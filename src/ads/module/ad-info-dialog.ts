@@ -66,7 +66,9 @@ export class AdInfoDialog extends UiElement {
     } = renderer;
     this.update({
       title: renderText(title),
-      reasons: adReasons.map((reason) => ({ tag: 'li', children: [{ element: renderText(reason) as Element }] })),
+      reasons: adReasons.map((reason) =>
+        this.buildTemplateElement({ tag: 'li', children: [{ element: renderText(reason) as Element }] }),
+      ),
       message: renderText(dialogMessage),
       confirm: renderText(confirmLabel),
     });

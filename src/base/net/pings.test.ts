@@ -67,4 +67,10 @@ describe('page navigation', () => {
     expect(open.mock.calls[0][0]).toBe('about:invalid#zv');
     expect(open.mock.calls[1]).toEqual(open.mock.calls[2]);
   });
+
+  test('the page of another host gets no access to the player’s window', () => {
+    const open = vi.spyOn(window, 'open').mockReturnValue(null);
+    for (const url of ['https://other.example/', '/redirect?q=https://other.example/', '/help']) openWindow(url);
+    expect(open.mock.calls.map(([, , features]) => features)).toEqual(['noopener', 'noopener', '']);
+  });
 });

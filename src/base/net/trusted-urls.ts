@@ -38,6 +38,14 @@ export function isServiceUrl(url: string): boolean {
   return Boolean(url) && (staysOnPageHost(url) || servicePattern.test(resolveUrl(url)));
 }
 
+/**
+ * Whether the address is a page of the service itself. False for the service's redirect page, which can lead to any
+ * site.
+ */
+export function isServicePage(url: string): boolean {
+  return isServiceUrl(url) && !resolveUrl(url).includes('/redirect?');
+}
+
 export function isTrustedStreamUrl(url: string, report = false): boolean {
   return reportUrlCheck(leadsTo(trustedStreamPattern, url), url, report, 'Trusted Stream URL');
 }

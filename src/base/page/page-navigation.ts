@@ -2,6 +2,7 @@ import { logWarning } from '../logging/error-log';
 import { getCurrentCsn } from '../logging/screen-state';
 import { buildQueryString, type QueryValues } from '../net/query-strings';
 import { resolveUrl, sanitizeUrl } from '../net/safe-urls';
+import { isServicePage } from '../net/trusted-urls';
 import { splitUrl } from '../net/url-parts';
 import { setCookie } from '../storage/cookies';
 import { hashString } from '../values/string-hash';
@@ -50,10 +51,13 @@ export function setPageLocation(url: string): void {
   location.href = sanitizeUrl(url);
 }
 
-/** Opens an address in another window. If there is no `name`, the same address always uses the same window. */
+/**
+ * Opens an address in another window. If there is no `name`, the same address always uses the same window. But a page
+ * of another host always gets a new window, which can't access this one.
+ */
 export function openWindow(url: string, name?: string, params?: QueryValues): void {
   if (params) storeSessionTempData(url, params);
   const safeUrl = sanitizeUrl(url);
   if (safeUrl !== url) logWarning(new Error(`Unsafe window.open URL: ${url}`));
-  window.open(safeUrl, name || hashString(safeUrl).toString(36));
+  window.open(safeUrl, name || hashString(safeUrl).toString(36), name || isServicePage(safeUrl) ? '' : 'noopener');
 }

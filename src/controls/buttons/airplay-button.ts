@@ -24,6 +24,9 @@ export class AirplayButton extends LateButton {
 
   private refresh(): void {
     this.setWanted(Boolean(this.getPlayer()?.elementEvents.airPlayAvailable));
-    this.updateValue('icon', this.api.isAirPlayActive() ? makeAirplayOnIcon() : makeAirplayOffIcon());
+    this.updateValue(
+      'icon',
+      this.buildTemplateElement(this.api.isAirPlayActive() ? makeAirplayOnIcon() : makeAirplayOffIcon()),
+    );
   }
 }

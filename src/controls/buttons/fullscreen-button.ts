@@ -59,7 +59,7 @@ export class FullscreenButton extends ControlButton {
   private showMode(isFullscreen: boolean): void {
     // Moves the focus from this button to the player, so that the next key press controls the video.
     if (isFullscreen && this.element === document.activeElement) this.api.getRootNode().focus();
-    this.updateValue('icon', isFullscreen ? makeExitFullscreenIcon() : makeFullscreenIcon());
+    this.updateValue('icon', this.buildTemplateElement(isFullscreen ? makeExitFullscreenIcon() : makeFullscreenIcon()));
     this.showName();
   }
 

@@ -49,7 +49,7 @@ export class MuteButton extends LoggedButton {
   private showVolume({ volume, muted }: VolumeState): void {
     const level = muted ? 0 : volume / 100;
     if (this.icon) this.icon.showLevel(level);
-    else this.updateValue('icon', makeVolumeImage(level));
+    else this.updateValue('icon', this.buildTemplateElement(makeVolumeImage(level)));
     if (!this.notice) this.setTitle(getMessage(muted ? 'ZVP_UNMUTE' : 'ZVP_MUTE'));
   }
 

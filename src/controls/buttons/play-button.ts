@@ -77,7 +77,7 @@ export class PlayButton extends ControlButton {
     const canMorph = this.action && this.action !== 'replay' && action !== 'replay' && !areIconsSprites();
     this.action = action;
     if (canMorph) this.animator.morphIconPath(this.element, makeIcon());
-    else this.updateValue('icon', makeIcon());
+    else this.updateValue('icon', this.buildTemplateElement(makeIcon()));
     this.setTooltip(action === 'replay');
     this.updateValue('label', action === 'replay' ? null : text);
     this.setTitle(action === 'replay' ? text : null);

@@ -38,7 +38,7 @@ export class RemoteButton extends LateButton {
     this.setWanted(isCasting || (hasScreens && api.getPlayerSize().width >= minimumWidths.remoteButton));
     if (isCasting === this.isCasting) return;
     this.isCasting = isCasting;
-    this.updateValue('icon', isCasting ? makeCastOnIcon() : makeCastOffIcon());
+    this.updateValue('icon', this.buildTemplateElement(isCasting ? makeCastOnIcon() : makeCastOffIcon()));
     setElementClass(this.element, 'zvp-remote-button-active', isCasting);
   }
 

@@ -32,7 +32,7 @@ export class SizeButton extends ControlButton {
     const isWide = api.isWidescreen();
     if (!this.visible || isWide === this.isWide) return;
     const icon = isWide ? makeDefaultViewIcon() : makeTheaterModeIcon();
-    if (this.isWide === null || areIconsSprites()) this.updateValue('icon', icon);
+    if (this.isWide === null || areIconsSprites()) this.updateValue('icon', this.buildTemplateElement(icon));
     else this.animator.morphIconPath(this.element, icon);
     this.isWide = isWide;
     this.setTitle(getMessage(isWide ? 'ZVP_DEFAULT_VIEW' : 'ZVP_THEATER_MODE'));

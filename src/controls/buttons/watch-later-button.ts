@@ -149,7 +149,7 @@ export class WatchLaterButton extends LoggedButton {
   }
 
   private showState(state: State, error = ''): void {
-    if (state !== this.state) this.updateValue('icon', icons[state]());
+    if (state !== this.state) this.updateValue('icon', this.buildTemplateElement(icons[state]()));
     this.state = state;
     const USER_NAME = this.config.userDisplayName;
     const key = this.isAdded ? 'ZVP_ADDED_TO_WATCH_LATER_AS' : 'ZVP_WATCH_LATER_AS_2';

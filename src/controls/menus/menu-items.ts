@@ -1,5 +1,6 @@
 import { getEventKeyCode, isEventDefaultPrevented } from '../../base/dom/normalized-event';
 import { MenuItem, makeMenuItemTemplate } from '../../ui/menu-item';
+import { UiComponent } from '../../ui/ui-component';
 import { KeyCode } from '../keyboard/key-codes';
 
 /** A menu's row that opens another panel. */
@@ -26,10 +27,8 @@ export class ToggleMenuItem extends MenuItem {
   private checked = false;
 
   constructor(label: string, priority: number) {
-    super(makeMenuItemTemplate({ role: 'menuitemcheckbox', 'aria-checked': 'false' }), priority, label, {
-      tag: 'div',
-      class: 'zvp-menuitem-toggle-checkbox',
-    });
+    const checkbox = new UiComponent({ tag: 'div', class: 'zvp-menuitem-toggle-checkbox' });
+    super(makeMenuItemTemplate({ role: 'menuitemcheckbox', 'aria-checked': 'false' }), priority, label, checkbox);
     this.listen('click', this.onClick);
   }
 

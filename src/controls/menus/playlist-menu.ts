@@ -230,7 +230,7 @@ class PlaylistMenuItem extends UiElement {
     if (this.isFilled) return;
     this.isFilled = true;
     const { api, index, playlist } = this;
-    this.setContent(rowContent);
+    this.setContent(rowContent.map((template) => this.buildTemplateElement(template)));
     this.updateValue('position', index + 1);
     const video = playlist.getVideoDataAt(index);
     if (!video) return;

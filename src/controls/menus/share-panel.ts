@@ -2,6 +2,7 @@ import { setElementClass } from '../../base/dom/element-classes';
 import { getEventPathTarget, isPlainLeftClick } from '../../base/dom/normalized-event';
 import { sendAjaxRequest } from '../../base/net/requests';
 import { isSafeUrl, sanitizeUrl } from '../../base/net/safe-urls';
+import { isServicePage } from '../../base/net/trusted-urls';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeCloseIcon, makeShareMoreIcon } from '../../ui/icons';
@@ -224,5 +225,6 @@ function isUsableUrl(url: unknown): url is string {
 function openServicePopup(url: string, event: MouseEvent): void {
   if (!isPlainLeftClick(event)) return;
   event.preventDefault();
-  window.open(sanitizeUrl(url), 'Zuvio', 'width=600,height=600')?.focus();
+  const access = isServicePage(url) ? '' : ',noopener';
+  window.open(sanitizeUrl(url), 'Zuvio', `width=600,height=600${access}`)?.focus();
 }

@@ -5,7 +5,7 @@ import { moviesPlayerStyle } from '../../base/page/service-settings';
 import type { PlayerErrorInfo } from '../../player/state/playback-error';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeLinkTemplate, splitLinkedText } from '../../ui/linked-text';
-import type { UiTemplate, UiValue } from '../../ui/ui-component';
+import { UiComponent, type UiTemplate, type UiValue } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 
 /** A text with a link to a help page, which replaces the error's usual text. */
@@ -47,7 +47,7 @@ export function describeError(
   playbackId: string,
 ): UiValue {
   const text = findHelpText(messageKey, config);
-  return text ? buildErrorLinkTemplate(text, config, playbackId) : buildLinkedText(message);
+  return text ? new UiComponent(buildErrorLinkTemplate(text, config, playbackId)) : buildLinkedText(message);
 }
 
 function buildErrorLinkTemplate(

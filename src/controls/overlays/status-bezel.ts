@@ -48,7 +48,7 @@ export class StatusBezel extends PlayerElement implements Bezel {
   }
 
   flashBezel(icon: UiTemplate, label = ''): void {
-    this.update({ label, icon });
+    this.update({ label, icon: this.buildTemplateElement(icon) });
     this.hide();
     this.showTimer.start();
   }

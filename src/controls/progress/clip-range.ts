@@ -86,8 +86,8 @@ export class ClipRange extends Disposable {
   private setHovered(hovered: boolean): void {
     setElementClass(this.bar.element, 'zvp-clip-hover', hovered);
     this.bar.update({
-      clipstarticon: hovered ? makeClipClearIcon() : makeClipStartIcon(),
-      clipendicon: hovered ? makeClipClearIcon() : makeClipEndIcon(),
+      clipstarticon: this.bar.buildTemplateElement(hovered ? makeClipClearIcon() : makeClipStartIcon()),
+      clipendicon: this.bar.buildTemplateElement(hovered ? makeClipClearIcon() : makeClipEndIcon()),
     });
   }
 }

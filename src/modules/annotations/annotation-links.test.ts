@@ -2,25 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { VideoData } from '../../videodata/video-data';
-import {
-  addSocialPagePath,
-  getLinkStartSeconds,
-  isServicePage,
-  openAnnotationLink,
-  parseTimeText,
-} from './annotation-links';
+import { addSocialPagePath, getLinkStartSeconds, openAnnotationLink, parseTimeText } from './annotation-links';
 import { parseAnnotation } from './annotation-parser';
 
 const makeLink = (value: string, target: 'current' | 'new' = 'current') => ({ value, target, pauseOnNavigation: true });
-
-test.each([
-  ['/watch?v=a', true],
-  ['https://go.zuvio.com/a', true],
-  ['https://www.zuvio.com/redirect?q=https://other.example/', false],
-  ['//other.example?zuvio.com', false],
-])('%s is a page of the service: %s', (url, expected) => {
-  expect(isServicePage(url)).toBe(expected);
-});
 
 test.each([
   ['1h2m3s', 3723],
@@ -57,8 +42,8 @@ test('a link into the same video seeks, any other leaves the player', () => {
   openAnnotationLink(api, annotation, makeLink('/watch?v=here&list=PLx&ei=1'));
   openAnnotationLink(api, annotation, makeLink('/watch?v=other'));
   expect(open.mock.calls).toEqual([
-    ['/watch?v=here&list=PLx', '_top'],
-    ['/watch?v=other', '_top'],
+    ['/watch?v=here&list=PLx', '_top', ''],
+    ['/watch?v=other', '_top', ''],
   ]);
   open.mockRestore();
   application.dispose();

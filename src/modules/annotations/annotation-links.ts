@@ -1,20 +1,12 @@
 import { addUrlParams, parseUrlQuery } from '../../base/net/query-strings';
 import { resolveUrl } from '../../base/net/safe-urls';
-import { isServiceUrl } from '../../base/net/trusted-urls';
+import { isServicePage } from '../../base/net/trusted-urls';
 import { joinUrl, splitUrl } from '../../base/net/url-parts';
 import { openWindow } from '../../base/page/page-navigation';
 import { communityHost } from '../../base/page/service-settings';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import type { Annotation, AnnotationLink } from './annotation';
-
-/**
- * Whether the address is a page of the service itself. False for the service's redirect page, which can lead to any
- * site.
- */
-export function isServicePage(url: string): boolean {
-  return isServiceUrl(url) && !resolveUrl(url).includes('/redirect?');
-}
 
 function getQueryText(params: Record<string, string | string[]>, name: string): string {
   return String(params[name] ?? '');

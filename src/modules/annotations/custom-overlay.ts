@@ -1,10 +1,10 @@
 import type { QueryValues } from '../../base/net/query-strings';
+import { isServicePage } from '../../base/net/trusted-urls';
 import { nowMs } from '../../base/page/page-clock';
 import { openWindow } from '../../base/page/page-navigation';
 import { PlayerElement } from '../../controls/player-element';
 import type { UiElement, UiTemplate } from '../../ui/ui-component';
 import { type Annotation, type AnnotationLink, getOpenUrlLink, toNumber, toRecord } from './annotation';
-import { isServicePage } from './annotation-links';
 import { CueActions } from './cue-actions';
 import { reportClicked, toVisualElement } from './element-reports';
 import type { OverlayContext } from './overlay-context';

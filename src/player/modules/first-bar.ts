@@ -166,7 +166,7 @@ export class FirstBar extends UiElement {
   }
 
   private showButton(name: Button, message: string, icon: UiTemplate): void {
-    this.update({ [name]: getMessage(`ZVP_${message}`), [`${name}Icon`]: icon });
+    this.update({ [name]: getMessage(`ZVP_${message}`), [`${name}Icon`]: this.buildTemplateElement(icon) });
   }
 
   /**

@@ -56,7 +56,8 @@ export class WebsiteActionsCompanion extends CompanionCreative {
       {
         headline: website.getCardHeadline(),
         description: website.getCardDescription(),
-        action: action.getCardTitle() || { tag: 'span', class: 'iv-website-companion-action-icon' },
+        action:
+          action.getCardTitle() || renderTemplateToElement({ tag: 'span', class: 'iv-website-companion-action-icon' }),
       },
     );
   }

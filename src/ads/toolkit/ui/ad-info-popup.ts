@@ -191,7 +191,7 @@ function describeUsualReasons(): Record<string, UiValue> {
   return {
     heading: translateMessage('This ad may be based on:'),
     reasons: ["The video you're watching.", activity].map((reason) => makeReason(translateMessage(reason))),
-    genericMessage: renderAdSettingsTooltip(),
+    genericMessage: renderTemplateToElement(renderAdSettingsTooltip()),
     close: translateMessage('Close'),
   };
 }

@@ -121,7 +121,7 @@ function renderEndcapCard({ imageUrl, isBackgroundClickable, ...texts }: EndcapC
       ]);
   return renderTemplateToElement(div('iv-endcap-background', [slot, div('iv-endcap-bottom', [countdownRing])]), {
     ...texts,
-    action: action.getCardTitle() || { tag: 'span', class: 'iv-endcap-action-icon' },
+    action: action.getCardTitle() || renderTemplateToElement({ tag: 'span', class: 'iv-endcap-action-icon' }),
   });
 }
 

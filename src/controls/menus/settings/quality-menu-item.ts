@@ -114,9 +114,9 @@ export class QualityMenuItem extends SettingsMenuItem {
     const mark = getQualityMark(quality);
     const label = new UiComponent({ tag: 'span', class: className, text: '{{label}}' });
     label.updateValue('label', [
-      info?.isAccelerated && info.isAcceleratedUiEnabled ? makeAcceleratedBadge() : null,
+      info?.isAccelerated && info.isAcceleratedUiEnabled ? new UiComponent(makeAcceleratedBadge()) : null,
       name,
-      mark ? { tag: 'sup', class: 'zvp-swatch-color', text: mark } : null,
+      mark ? new UiComponent({ tag: 'sup', class: 'zvp-swatch-color', text: mark }) : null,
     ]);
     return label;
   }

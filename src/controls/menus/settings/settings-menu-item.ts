@@ -67,7 +67,8 @@ export class SettingsMenuItem extends SubmenuItem {
   /** Shows a number behind the row's label, such as the number of caption tracks. 0 isn't shown. */
   protected showCount(count: number): void {
     const text = count ? ` (${count})` : '';
-    this.setMenuLabel([this.label, { tag: 'span', class: 'zvp-menuitem-label-count', text }]);
+    const countLabel = this.buildTemplateElement({ tag: 'span', class: 'zvp-menuitem-label-count', text });
+    this.setMenuLabel([this.label, countLabel]);
   }
 
   /** Sets the choices. Rows that exist already are kept, so that nothing moves under the pointer. */

@@ -48,9 +48,10 @@ export class ReminderButton extends UiElement {
     this.setComponentVisible(renderer !== null);
     if (!renderer) return;
     const { isToggled, toggledText, toggledIcon, defaultText, defaultIcon } = renderer;
+    const icon = getReminderIcon(isToggled ? toggledIcon : defaultIcon);
     this.update({
       text: formattedTextToPlainText(isToggled ? toggledText : defaultText),
-      icon: getReminderIcon(isToggled ? toggledIcon : defaultIcon),
+      icon: icon && this.buildTemplateElement(icon),
     });
   }
 

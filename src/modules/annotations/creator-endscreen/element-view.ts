@@ -112,6 +112,7 @@ function makeLink(className: string, text: string, url: string): UiChild {
   const link = makeTextElement('a', className, text);
   if (url) link.element.setAttribute('href', sanitizeUrl(url));
   link.element.setAttribute('target', '_blank');
+  link.element.setAttribute('rel', 'noopener');
   link.element.tabIndex = -1;
   return link;
 }

@@ -113,3 +113,18 @@ test('an idle annotation leaves clicks to the one that it covers, once each', ()
   expect(clicked).toEqual(['covered', 'cover']);
   element.remove();
 });
+
+test('without a click, an annotation opens only pages of the service', () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  const urls = ['https://www.zuvio.com/watch?v=a', 'https://other.example/'];
+  const makeNote = (url: string, i: number) => {
+    const link = `<action type="openUrl" trigger="shown"><url target="current" value="${url}"/></action>`;
+    const trigger = '<trigger><condition state="playerControlShow"/></trigger>';
+    return parse(`note${i}`, link + trigger, ['1']);
+  };
+  annotations.addAnnotations(urls.map(makeNote), false);
+  application.events.raiseApiEvent('onShowControls');
+  expect(getShownIds()).toEqual(['note0', 'note1']);
+  expect(open.mock.calls.map(([url]) => url)).toEqual(urls.slice(0, 1));
+  open.mockRestore();
+});

@@ -1,5 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
 import { EventPublisher } from '../../../base/events/event-publisher';
+import { isServicePage } from '../../../base/net/trusted-urls';
 import { getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { Layer } from '../../../player/view/layers';
@@ -133,8 +134,11 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   }
 
   private runAnnotationActions(annotation: LegacyAnnotation, trigger: string): void {
+    const isClick = trigger === 'click' || trigger === 'close';
     for (const { type, trigger: expected, link } of annotation.actions) {
-      if (type === 'openUrl' && expected === trigger && link) openAnnotationLink(this.api, annotation, link);
+      if (type !== 'openUrl' || expected !== trigger || !link) continue;
+      // Without a click, the viewer's page stays, or is replaced by one of the service.
+      if (isClick || isServicePage(link.value)) openAnnotationLink(this.api, annotation, link);
     }
   }
 

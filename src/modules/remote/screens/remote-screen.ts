@@ -17,10 +17,10 @@ export class RemoteScreen {
   uuid: string;
 
   constructor(record: RemoteScreenRecord & { id?: string; token?: string; uuid?: string } = {}) {
-    this.name = record.name || '';
-    this.id = record.id || record.screenId || '';
-    this.token = record.token || record.divanixToken || '';
-    this.uuid = record.uuid || record.dialId || '';
+    this.name = toText(record.name);
+    this.id = toText(record.id || record.screenId);
+    this.token = toText(record.token || record.divanixToken);
+    this.uuid = toText(record.uuid || record.dialId);
   }
 
   /** Whether the key is this screen's id, or that of its device in the local network. */
@@ -31,6 +31,11 @@ export class RemoteScreen {
   toRecord(): RemoteScreenRecord {
     return { name: this.name, screenId: this.id, divanixToken: this.token, dialId: this.uuid };
   }
+}
+
+/** Returns a text or number as text. Records from outside may hold anything else, too, which counts as missing. */
+function toText(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }
 
 /** Reads stored screens. If the value is damaged, there are none. */
