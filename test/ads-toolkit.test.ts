@@ -47,6 +47,9 @@ test.each<[string, string, BrowserContextOptions, string[]]>([
   const own = page.locator('#ads video[title=Advertisement]');
   expect(await own.evaluateAll((videos) => videos.filter((video) => (video as HTMLElement).offsetParent))).toEqual([]);
   await expect.poll(getTracked).toEqual(events.sort());
+  const seen = pages.service.getRequests('ad').find(({ url }) => url.searchParams.get('event') === 'complete')!;
+  const report = new URLSearchParams(seen.url.searchParams.get('acvw')!);
+  expect(Object.fromEntries(report)).toMatchObject({ avms: 'geo', c: '1' });
   await page.close();
 });
 

@@ -29,6 +29,14 @@ window.ZV = {
       else this.video.removeAttribute('src');
       this.video.load();
     }
+    preloadVideoByPlayerVars({ url_encoded_third_party_media: media }) {
+      const src = new URLSearchParams(media).get('url');
+      this.preloaded = Object.assign(document.createElement('video'), { preload: 'auto', src });
+    }
+    loadVideoByPlayerVars(vars) {
+      this.cueVideoByPlayerVars(vars);
+      this.playVideo();
+    }
     playVideo() { this.video.play().catch(() => {}); }
     pauseVideo() { this.video.pause(); }
     seekTo(seconds) { this.video.currentTime = seconds; }

@@ -64,7 +64,8 @@ function answerTag({ origin, searchParams }: URL): Answer {
 }
 
 function writeAd({ fallbackIndex, file, id, slate, type = 'video/mp4' }: ToolkitAd, origin: string): string {
-  const getUrl = (event: string) => `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}]]>`;
+  // Because of "label", the toolkit adds how visible the ad was.
+  const getUrl = (event: string) => `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}&label=local]]>`;
   const tracking = trackedEvents.map((event) => `<Tracking event="${event}">${getUrl(event)}</Tracking>`);
   const api = type === flashType ? 'apiFramework="VPAID"' : '';
   const companion = slate

@@ -49,3 +49,12 @@ test('an ad that breaks off has failed, and leaves no timer', () => {
   player.dispose();
   expect(vi.getTimerCount()).toBe(0);
 });
+
+test('an ad that was loaded before its player was ready isn’t loaded again', () => {
+  player.setPlaybackOptions({ isPreloaded: true } as AdPlaybackOptions);
+  player.load('a.mp4', 'video/mp4');
+  events.onReady({});
+  player.play();
+  expect(called).toEqual(['cueVideoByPlayerVars', 'playVideo']);
+  player.dispose();
+});

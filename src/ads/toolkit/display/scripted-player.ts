@@ -35,6 +35,8 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   /** Calls to make when the player is ready. Of each method, only the last call is kept. */
   private readonly pendingCalls = new Map<keyof ServicePlayerApi, (player: ServicePlayerApi) => void>();
   private readonly listeners = new Map<string, Set<ServicePlayerListener>>();
+  /** Arguments of the video that was cued last. */
+  private cuedVars: Record<string, unknown> | undefined;
   private fullscreenTimer: TimerHandle | undefined;
   private wasFullscreen = false;
   private volume = -1;
@@ -127,6 +129,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   }
 
   cueVideoByPlayerVars(vars: Record<string, unknown>): void {
+    this.cuedVars = vars;
     this.requestPlayer();
     this.call('cueVideoByPlayerVars', vars);
   }
@@ -140,8 +143,9 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     else this.cueVideoByPlayerVars(vars);
   }
 
+  /** Loads and plays the video. If it is cued already, only plays it. */
   loadVideoByPlayerVars(vars: Record<string, unknown>): void {
-    if (this.player) this.player.loadVideoByPlayerVars(vars);
+    if (this.player && vars !== this.cuedVars) this.player.loadVideoByPlayerVars(vars);
     else this.playVideo();
   }
 

@@ -19,20 +19,19 @@ export class ActivityLink extends Disposable {
   }
 
   setAd(ad: VastAd | undefined): void {
-    if (!adsSdkSettings.embeddedInPlayer) return;
     const monitor = getDirectActivityMonitor();
     monitor.removeVideoMetadataProvider(this.getSnapshot);
     if (ad) monitor.setVideoMetadataProvider(ad.instanceId, this.getSnapshot);
   }
 
-  /** Outside the player, only one manager's ads are measured. From this call on, these are the ads of this manager. */
+  /** Outside the player, scripts of the page can ask about the ad of one manager: the last one that has called this. */
   open(): void {
     if (!adsSdkSettings.embeddedInPlayer) getActivityMonitor().videoMetadataProvider = this.getSnapshot;
   }
 
   protected override releaseResources(): void {
-    if (adsSdkSettings.embeddedInPlayer) this.setAd(undefined);
-    else if (getActivityMonitor().videoMetadataProvider === this.getSnapshot) {
+    this.setAd(undefined);
+    if (!adsSdkSettings.embeddedInPlayer && getActivityMonitor().videoMetadataProvider === this.getSnapshot) {
       getActivityMonitor().videoMetadataProvider = undefined;
     }
     super.releaseResources();

@@ -5,7 +5,7 @@ import { flatMap } from '../../../base/values/flat-map';
 import { type AdError, AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';
 import { AdEvent } from '../core/ad-event';
 import { viewabilityImpressionNames } from '../core/ad-events';
-import { canShowSkippableAds, isMobileDevice } from '../core/devices';
+import { canShowSkippableAds, canUseSdkAdUi, isMobileDevice } from '../core/devices';
 import { AdsRenderingSettings, adsSdkSettings } from '../core/settings';
 import type { DisplayContainerView } from '../display/ad-display-container';
 import type { AdUi } from '../display/ad-ui';
@@ -124,6 +124,11 @@ export abstract class AdsManager extends EventDispatcher {
     throw createAdPlayError(adErrors.invalidUsage, undefined, 'Ads manager is not correctly configured.');
   }
 
+  /** Whether ads may load before they start. Always false in the service's player. */
+  canPreload(): boolean {
+    return this.renderingSettings.enablePreloading && canUseSdkAdUi(this.display);
+  }
+
   init(viewMode: ViewMode = 'normal'): void {
     this.assertAdsManagerConfigured();
     this.setViewMode(viewMode);
@@ -136,6 +141,9 @@ export abstract class AdsManager extends EventDispatcher {
   protected onLoaded(): void {
     this.dispatchAdEvent('loaded');
   }
+
+  /** Frees the media element if the ad was loaded early. The ad is loaded again when it starts. */
+  unload(): void {}
 
   // The list of ads
 

@@ -16,6 +16,10 @@ export abstract class DelegatingAdsManager extends AdsManager {
     return this.getDelegate()?.peekCurrentAd();
   }
 
+  override unload(): void {
+    this.getDelegate()?.unload();
+  }
+
   override failCurrentAd(error: AdError): void {
     const delegate = this.getDelegate();
     if (delegate) delegate.failCurrentAd(error);

@@ -6,6 +6,8 @@ import { adsManagers, createAdsManager, managerCombinations } from '../managers/
 import { VmapAdsManager } from '../managers/schedules/vmap-ads-manager';
 import { createPageSurroundings, PlayerAdsLoader } from '../requests/ads-loader';
 import { exportActivityBridge } from '../tracking/activity-bridge';
+import { getActivityMonitor } from '../tracking/activity-monitor';
+import { getDirectActivityMonitor } from '../tracking/direct-monitor';
 import { startLatencyLogging } from '../tracking/latency-start';
 import { AdVideoElement } from './ad-video-element';
 import { SdkBridgeFrame } from './bridge-frame';
@@ -23,6 +25,8 @@ const parts: StandaloneParts = {
 };
 
 const HOST_DELEGATED = 2;
+/** By this id, the toolkit tells the measurement in which element its ads show. */
+const DISPLAY_ID = 'display';
 
 adsManagers.flash_vpaid = (ads) =>
   adsSdkSettings.vpaidMode === HOST_DELEGATED ? new FlashVpaidAdsManager(ads) : new SwfVpaidAdsManager(ads);
@@ -37,6 +41,8 @@ export function createStandaloneDisplay(
   clickElement: HTMLElement | null = null,
   playerApi?: PlainPlayerApi,
 ): AdDisplayContainer {
+  getDirectActivityMonitor().adElements.set(DISPLAY_ID, container);
+  getActivityMonitor().osdId = DISPLAY_ID;
   return new AdDisplayContainer(
     container,
     clickElement,

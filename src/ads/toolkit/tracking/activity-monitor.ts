@@ -23,7 +23,7 @@ interface ActivityMessage extends Event {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** For a toolkit in a frame of its own: asks the page how much of an ad is seen. */
+/** For a toolkit outside the service's player: asks the page how much of an ad is seen. */
 export class ActivityMonitor extends ActivityEventSource {
   private channel: ActivityChannel | undefined;
   private readonly pending = new Map<number, PendingRequest>();

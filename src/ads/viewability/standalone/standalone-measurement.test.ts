@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Event, EventDispatcher } from '../../../base/events/event-dispatcher';
 import { adsSdkSettings } from '../../toolkit/core/settings';
+import { getActivityMonitor } from '../../toolkit/tracking/activity-monitor';
 import { type ActivityChannel, getDirectActivityMonitor } from '../../toolkit/tracking/direct-monitor';
 import { StandaloneMeasurement } from './standalone-measurement';
 
@@ -45,6 +46,28 @@ test('a toolkit in a frame of its own gets its answers from the page', () => {
   const engagementString = expect.stringContaining('&c=1&');
   expect(channel.sent[1]).toEqual(['engagement', { eventId: 6, engagementString }]);
 });
+
+test.for([true, false])(
+  'the toolkit of the same page gets reports; in player mode (%s) impressions, too',
+  (isPlayer) => {
+    adsSdkSettings.servicePlayerMode = isPlayer;
+    getDirectActivityMonitor().setMeasurement(measurement);
+    getDirectActivityMonitor().init();
+    const monitor = getActivityMonitor();
+    const impressions = vi.fn();
+    monitor.listen('measurable_impression', impressions);
+    const reports: (string | null)[] = [];
+    for (const event of ['start', 'firstquartile']) {
+      monitor.reportVastEvent(event, 'ad1', ({ viewability }) =>
+        reports.push(new URLSearchParams(viewability).get('c')),
+      );
+    }
+    expect(reports).toEqual(['1', '1']);
+    expect(impressions).toHaveBeenCalledTimes(isPlayer ? 1 : 0);
+    monitor.unlisten('measurable_impression', impressions);
+    adsSdkSettings.servicePlayerMode = false;
+  },
+);
 
 test('an outside measurer is heard only where it measures', () => {
   const { state } = measurement.getHandler().measurement;

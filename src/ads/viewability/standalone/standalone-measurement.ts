@@ -4,6 +4,7 @@ import { getPageGlobal, setPageGlobal } from '../../../base/page/page-globals';
 import { adClientTagUrl } from '../../../base/page/service-settings';
 import { getPageAdContext } from '../../library/page-windows';
 import { adsSdkSettings } from '../../toolkit/core/settings';
+import { getActivityMonitor } from '../../toolkit/tracking/activity-monitor';
 import {
   type ActivityChannel,
   getDirectActivityMonitor,
@@ -19,6 +20,7 @@ import { computeEngagementString } from './engagement-string';
 import type { ExternalViewabilityData } from './external-measurement';
 import { updateByHitTest } from './hit-testing';
 import { getNativeViewability, hasNativeData } from './native-viewability';
+import { PageChannel } from './page-channel';
 import { StandaloneEventHandler } from './standalone-event-handler';
 
 observingMethods.aio = {
@@ -52,7 +54,7 @@ interface ActivityMessage extends Event {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** Measures ads for a toolkit outside the service's player: in a frame of its own, or in a native app. */
+/** Measures ads for a toolkit outside the service's player: in this page, in a frame of its own, or in a native app. */
 export class StandaloneMeasurement extends ToolkitMeasurement {
   computeEngagementString = computeEngagementString;
 
@@ -67,15 +69,22 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
     return super.getHandler() as StandaloneEventHandler;
   }
 
-  /** Starts to listen to the toolkit's frame. Must be called before the first ad request. */
-  start(channel: ActivityChannel | undefined): void {
-    channel?.listen(ACTIVITY, (message: ActivityMessage) => this.handlePageActivityMessage(channel, message));
+  /**
+   * Connects the measurement to the toolkit of this page, and to the one in the frame behind `frameChannel`. Must be
+   * called before the first ad request.
+   */
+  start(frameChannel: ActivityChannel | undefined): void {
+    const pageChannel = new PageChannel();
+    getActivityMonitor().connect(new PageChannel(pageChannel));
+    for (const channel of [pageChannel, frameChannel]) {
+      channel?.listen(ACTIVITY, (message: ActivityMessage) => this.handlePageActivityMessage(channel, message));
+    }
     if (!adsSdkSettings.activityMonitorEnabled || getPageGlobal('vak.video.client.tagged')) return;
     setPageGlobal('vak.video.client.sdkTag', true);
     loadScriptOnce(adClientTagUrl);
   }
 
-  /** Handles requests that the toolkit sends from its own frame. */
+  /** Answers a request of a toolkit. */
   private handlePageActivityMessage(channel: ActivityChannel, { data, messageType }: ActivityMessage): void {
     const monitor = getDirectActivityMonitor();
     const { eventId, isFullscreen, loggingId, osdId, queryId, vastEvent } = data;

@@ -16,7 +16,7 @@ import type { VastAd } from '../../model/vast-ad';
 import { type AdsLoader, makeEmptyCompanionAd } from '../../requests/ads-loader';
 import { sendAdsSdkLogPing } from '../../tracking/log-ping';
 import type { AdsManager, ViewMode } from '../ads-manager';
-import { createAdsManager } from '../create-ads-manager';
+import { createAdsManager, getAdPlaybackType } from '../create-ads-manager';
 import { AdBreakAnswers } from './ad-break-answers';
 
 /** Id of log entries about schedules. */
@@ -48,7 +48,7 @@ export class AdBreakController extends EventDispatcher {
   );
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endOverlay()));
-  /** Plays the ads of one source. Undefined before the break starts and after its end. */
+  /** Plays the ads of one source. Undefined after the break's end and, unless ads are preloaded, before its start. */
   manager: AdsManager | undefined;
   private isAnnounced = false;
   private isStarted = false;
@@ -117,12 +117,25 @@ export class AdBreakController extends EventDispatcher {
     }
   }
 
+  /** Loads the first ad before the break starts. Errors are ignored: they occur again at the start. */
+  preload(): void {
+    const ads = this.answers.getCurrentAds();
+    if (!this.answers.isCurrentPlayable() || getAdPlaybackType(ads[0]) !== 'video') return;
+    try {
+      this.createManager(ads);
+    } catch {}
+  }
+
   // Playing the ads
 
   start(): void {
     this.isStarted = true;
+    const { height, renderingSettings, viewMode, width } = this.owner;
+    // These may have changed since the ad was preloaded.
+    this.manager?.setRenderingSettings(renderingSettings);
+    this.manager?.resize(width, height, viewMode);
     if (this.answers.isEmpty()) this.endEmptyBreak();
-    else this.playNextAnswer();
+    else this.playAnswer();
   }
 
   private endEmptyBreak(): void {
@@ -138,9 +151,7 @@ export class AdBreakController extends EventDispatcher {
   }
 
   /** Plays the ads of the current source. If they can't be played, those of the next source follow. */
-  private playNextAnswer(): void {
-    this.releaseManager();
-    if (this.isDisposed()) return;
+  private playAnswer(): void {
     if (!this.answers.isCurrentPlayable()) {
       this.dispatchEvent('contentResumeRequested');
       this.endBreak();
@@ -157,15 +168,21 @@ export class AdBreakController extends EventDispatcher {
     if (!this.isDisposed()) this.answers.askNextSource();
   }
 
-  private play(ads: readonly VastAd[]): void {
+  private createManager(ads: readonly VastAd[]): AdsManager {
     const manager = createAdsManager(ads);
     this.manager = manager;
     this.listenToManager(manager);
-    const { companionManager, display, height, renderingSettings, viewMode, volume, width } = this.owner;
+    const { companionManager, display, height, renderingSettings, viewMode, width } = this.owner;
     manager.setCompanionManager(companionManager);
     manager.configure(display, renderingSettings, { currentTime: 0 });
     manager.resize(width, height, viewMode);
     manager.init(viewMode);
+    return manager;
+  }
+
+  private play(ads: readonly VastAd[]): void {
+    const manager = this.manager ?? this.createManager(ads);
+    const { volume } = this.owner;
     if (volume !== undefined) manager.setVolume(volume);
     if (leavesContentPlaying(manager)) this.dispatchEvent('contentResumeRequested');
     // A listener may have disposed this manager. In that case, its ads don't start.
@@ -227,7 +244,8 @@ export class AdBreakController extends EventDispatcher {
   /** Goes on with the ads of the next source, when those of the current source have played or failed. */
   private onAnswerPlayed(): void {
     this.answers.advance();
-    this.playNextAnswer();
+    this.releaseManager();
+    if (!this.isDisposed()) this.playAnswer();
   }
 
   private endOverlay(): void {

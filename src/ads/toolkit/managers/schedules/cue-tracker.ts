@@ -142,6 +142,12 @@ export class CueTracker extends EventDispatcher {
     this.dispatchEvent(new CueTrackerEvent('playAds', entry));
   }
 
+  /** Requests the ads before the content, if the content starts there. Call this to load them early. */
+  requestPreroll(): void {
+    const entry = this.getDueEntries().find(({ timeOffset }) => timeOffset === PREROLL_OFFSET);
+    if (entry) this.request(entry);
+  }
+
   /** Requests and plays the ads after the content. Call this when the content has ended. */
   playPostroll(): void {
     const entry = this.entries.find(({ timeOffset }) => timeOffset === POSTROLL_OFFSET);

@@ -90,6 +90,13 @@ function setFlags(flags: Record<string, number>): void {
 
 /** Starts a schedule. Each break consists of its time and its sources. */
 async function start(breaks: [number, AdBreakSource[]][], settings?: Partial<AdsRenderingSettings>): Promise<void> {
+  configure(breaks, settings);
+  manager.init();
+  manager.start();
+  await settle();
+}
+
+function configure(breaks: [number, AdBreakSource[]][], settings?: Partial<AdsRenderingSettings>): void {
   const schedule = new CuePointSchedule();
   for (const [offset, sources] of breaks) schedule.addAdsAtTimeOffset(sources, offset);
   manager = new VmapAdsManager(schedule, loader);
@@ -103,9 +110,6 @@ async function start(breaks: [number, AdBreakSource[]][], settings?: Partial<Ads
     startedAds.push(event.getAd()!);
     heard.push(event.getAd()!.id);
   });
-  manager.init();
-  manager.start();
-  await settle();
 }
 
 /** Gives sources time to answer, and ads time to start. */
@@ -323,6 +327,44 @@ test('ads are fetched ahead and announced, unless the viewer goes elsewhere', as
   expect(notices).toEqual(['prefetched', data, 'adNotify', data, 'discardAdNotify', undefined, 'adNotify', data]);
   jumpTo(300);
   expect(await watchAds()).toBe('resume pause a resume end');
+});
+
+test('beside the player, ads load before their break, one at a time, and play only in it', async () => {
+  adsSdkSettings.servicePlayerMode = false;
+  vi.spyOn(AdDisplayContainer.prototype, 'usesServicePlayer').mockReturnValue(false);
+  setFlags({ sdk_ad_prefetch_time_seconds: 10 });
+  const takeLoaded = async () => {
+    await settle();
+    return player.cued.splice(0).map((vars) => vars.ad_id ?? '');
+  };
+  const play = async () => {
+    player.reach(1, 0);
+    player.reach(0, 20);
+    return takeHeard();
+  };
+  const offsets = [0, 300, 600];
+  configure(
+    offsets.map((offset) => [offset, [source(video(`at${offset}`))]]),
+    { enablePreloading: true },
+  );
+  expect(await takeLoaded()).toEqual(['at0']);
+  // The file can't be loaded. It gets another try when its break begins.
+  player.reach(0);
+  expect(await takeLoaded()).toEqual(['']);
+  manager.init();
+  manager.start();
+  expect(await takeLoaded()).toEqual(['at0']);
+  expect(await play()).toBe('pause at0 resume');
+
+  player.cued.length = 0;
+  jumpTo(295);
+  expect(await takeLoaded()).toEqual(['at300']);
+  jumpTo(600);
+  expect(await takeLoaded()).toEqual(['', 'at600']);
+  expect(await play()).toBe('pause at600 resume');
+  jumpTo(300);
+  await settle();
+  expect(await play()).toBe('pause at300 resume end');
 });
 
 test('an overlay leaves the video playing, waits some seconds at its start, stays in spite of an empty break, and goes by itself', async () => {

@@ -74,6 +74,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.loader.acceptsPublicRequests = false;
     const sources = flatMap([...this.breaks], (adBreak) => adBreak.sources);
     sendAdsSdkLogPing(SCHEDULE_LOG_ID, { cfg: true, ads: sources.length });
+    if (this.canPreload()) tracker.requestPreroll();
   }
 
   private createBreaks(): void {
@@ -192,9 +193,18 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private onBreakInitialized(adBreak: AdBreakController): void {
     this.releaseEventOf(adBreak);
+    // All ads share one media element, so no ad can load while another one plays.
+    if (this.canPreload() && !this.currentBreak) {
+      this.unloadOtherBreaks(adBreak);
+      adBreak.preload();
+    }
     this.dispatchEvent(new AdEvent('prefetched', adBreak.getFirstAd(), { adBreakTime: adBreak.timeOffset }));
     for (const entry of this.cueTracker?.getEntriesOf(adBreak) ?? []) entry.isPrefetched = true;
     this.processQueue();
+  }
+
+  private unloadOtherBreaks(adBreak: AdBreakController): void {
+    for (const other of this.breaks) if (other !== adBreak) other.manager?.unload();
   }
 
   private playBreak({ adBreak, timeOffset }: CueEntry): void {
@@ -217,6 +227,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       this.resumeContent();
     } else {
       this.currentBreak = adBreak;
+      this.unloadOtherBreaks(adBreak);
       adBreak.start();
     }
   }

@@ -17,6 +17,8 @@ export class FakeAdPlayer {
       this.cued.push({ ...vars, type });
       this.onDataChange();
     },
+    preloadVideoByPlayerVars: (vars: Record<string, unknown>) => this.cued.push(vars),
+    loadVideoByPlayerVars: vi.fn(),
     playVideo: vi.fn(),
     pauseVideo: vi.fn(),
     canPlayType: (type: string) => type === 'video/mp4',

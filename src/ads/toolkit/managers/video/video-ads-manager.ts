@@ -1,7 +1,6 @@
 import { logError } from '../../../../base/logging/error-log';
 import { isHandheldIos, isIos } from '../../../../base/page/user-agent';
 import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../../core/ad-errors';
-import { canUseSdkAdUi } from '../../core/devices';
 import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
 import type { AdVideoPlayer } from '../../display/ad-video-player';
 import type { EndcapDisplays } from '../../display/endcap-display';
@@ -24,6 +23,7 @@ export class VideoAdsManager extends AdsManager {
   readonly steps = this.registerDisposable(new ManagerSteps());
   private playback: VideoAdPlayback | undefined;
   private hasShownAd = false;
+  private isUnloaded = false;
   private volumeBeforeMute = 1;
 
   constructor(
@@ -54,7 +54,7 @@ export class VideoAdsManager extends AdsManager {
   // Before the first ad
 
   protected override onLoaded(): void {
-    if (this.renderingSettings.enablePreloading && canUseSdkAdUi(this.display)) this.preloadCurrentAd();
+    if (this.canPreload()) this.preloadCurrentAd();
     super.onLoaded();
     this.dispatchAdEvent('adMetadata');
   }
@@ -64,8 +64,17 @@ export class VideoAdsManager extends AdsManager {
     try {
       const ad = this.getCurrentAd();
       const file = this.chooseFile(ad);
-      this.runForAd(ad, () => this.loadAd(ad, file));
+      this.runForAd(ad, () => {
+        if (!this.isUnloaded) this.loadAd(ad, file);
+      });
     } catch {}
+  }
+
+  override unload(): void {
+    this.isUnloaded = true;
+    this.releaseAd();
+    // The old tracker has the ad's addresses already, and would get them twice.
+    this.tracker = new AdEventTracker();
   }
 
   /** Runs the step asynchronously. Does nothing if another ad has become the current one meanwhile. */
@@ -191,8 +200,10 @@ export class VideoAdsManager extends AdsManager {
 
   // Failures
 
+  /** Ends the ad. If it was loaded early and hasn't started yet, it gets another try at its start. */
   onMediaError(): void {
-    this.failCurrentAd(createAdPlayError(adErrors.mediaFailed, this.player.getError()));
+    if (this.hasShownAd) this.failCurrentAd(createAdPlayError(adErrors.mediaFailed, this.player.getError()));
+    else this.unload();
   }
 
   onMediaLoadTimeout(): void {
