@@ -28,6 +28,8 @@ const FORMAT_ARGUMENTS = [
   ...['adaptive_fmts', 'url_encoded_fmt_stream_map', 'url_encoded_third_party_media', 'dashmpd', 'hlsvp'],
   ...['zpc_module', 'vesko_preroll'],
 ];
+/** Matches an answer that ends with a list of formats, with the player response, or with a name. */
+const CUT_END = /(^|&)(\w*(fmt|hls_f)[^&]*|player_response[^&]*|\w*)$/;
 const globalName = 'zv.player.earlyVideoInfo_';
 
 interface EarlyRequest {
@@ -73,8 +75,17 @@ const isSet = (value: unknown) => parseBoolArg(false, value);
 
 function isLeftToPlayer(args: PlayerArgs): boolean {
   const needsHeader = isSet(args.send_visitor_id_header) || String(args.fexp).includes(VISITOR_HEADER_EXPERIMENT);
-  return Boolean(needsHeader && args.visitor_data) || FORMAT_ARGUMENTS.some((name) => args[name]) || needsPlayer(args);
+  return Boolean(needsHeader && args.visitor_data) || namesFormats(args) || needsPlayer(args);
 }
+
+/** Whether the arguments say where the formats are, or that a module plays the video. */
+export const namesFormats = (args: PlayerArgs) => FORMAT_ARGUMENTS.some((name) => args[name]);
+
+/**
+ * Whether the answer about a video may have been cut short, judging by its end. The service doesn't write the formats
+ * last.
+ */
+export const mayBeCut = (answer: string) => CUT_END.test(answer);
 
 /**
  * Chooses the load policies of captions and annotations as the player does. With the browser's own controls, captions

@@ -53,7 +53,7 @@ function parseJson(text: unknown): unknown {
 }
 
 /** Finds the service's description of the video in the arguments, as an object or as JSON text. */
-function findPlayerResponse(args: PlayerArgs): PlayerResponse | null {
+export function findPlayerResponse(args: PlayerArgs): PlayerResponse | null {
   const response = args.raw_player_response || parseJson(args.player_response);
   return response && typeof response === 'object' ? (response as PlayerResponse) : null;
 }

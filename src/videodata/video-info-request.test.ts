@@ -55,6 +55,11 @@ const settings: VideoInfoSettings = {
   setDataOnFail: true,
 };
 
+/** Removes the formats and all that follows them. */
+const withoutFormats = sampleVideoInfo.split('&adaptive_fmts')[0];
+const unplayable = `${withoutFormats}&player_response={"playabilityStatus":{"status":"UNPLAYABLE"}}`;
+const withoutResponse = sampleVideoInfo.split('&player_response')[0];
+
 /** Runs a whole request. Returns the video and the events that it published. */
 function request(answers: [number, string][], maxRetries = 2, args = {}): [VideoData, unknown[]] {
   ScriptedXhr.answers = answers;
@@ -108,13 +113,41 @@ describe('the request for video information', () => {
     ['an ad gets one attempt', [[0, '']], 0, ['manifest.net.connect true']],
     ['an empty answer is a failure', [[200, '']], 0, ['manifest.net.connect true']],
     ['so is the page of a network', [[200, '<a href="/login?a=1&status=ok">']], 0, ['manifest.net.connect true']],
-    ['an answer without formats is one, too', [[200, 'status=ok&title=x']], 2, ['manifest.net.retryexhausted true']],
+    ['so is an answer about something else', [[200, 'error=busy']], 0, ['manifest.net.connect true']],
+    ['an answer may say why it has no formats', [[200, unplayable]], 2, ['manifest.net.retryexhausted true']],
     ['blanks and "&" may come first', [[200, `\r\n&${sampleVideoInfo}`]], 0, ['dataloaded']],
     ['the first name may be escaped', [[200, `%74est=1&${sampleVideoInfo}`]], 0, ['dataloaded']],
     ['and may have no value', [[200, `ad_tag&${sampleVideoInfo}`]], 0, ['dataloaded']],
     ['a refusal comes with its reason', [[200, 'status=fail&errorcode=150&reason=Private']], 2, ['Private']],
   ])('%s', (_, answers, maxRetries, expected) => {
     expect(request(answers, maxRetries)[1]).toEqual(expected);
+  });
+
+  test.each([
+    ['that ends inside the formats', sampleVideoInfo.slice(0, sampleVideoInfo.indexOf('itag%3D136'))],
+    ['that ends inside a name', `${withoutResponse}&player_res`],
+    ['that ends inside the player response', sampleVideoInfo.slice(0, -3)],
+    ['that ends before the formats', withoutFormats],
+    [
+      'that has live formats, but no word that the video is live',
+      sampleVideoInfo.replace('fps%3D30', 'target_duration_sec%3D4'),
+    ],
+    ['without formats, but also without a reason', `${withoutFormats}&player_response={}`],
+    ['with other separators', sampleVideoInfo.replaceAll('&', '&amp;')],
+  ])('is repeated after an answer %s', (_, damaged) => {
+    const [video, events] = request([
+      [200, damaged],
+      [200, sampleVideoInfo],
+    ]);
+    expect(events).toEqual(['manifest.net.connect false', 'dataloaded']);
+    expect(Object.keys(video.manifest!.streams)).toHaveLength(5);
+  });
+
+  test('takes answers of a service that never sends a player response', () => {
+    expect(request([[200, `${withoutResponse}&rvs=1`]])[1]).toEqual(['dataloaded']);
+    // If the formats come last, they may have been cut short, so the request is repeated first.
+    const answers = Array.from({ length: 3 }, (): [number, string] => [200, withoutResponse]);
+    expect(request(answers)[1].pop()).toBe('dataloaded');
   });
 
   test('follows an answer that was asked for early and leads elsewhere', async () => {

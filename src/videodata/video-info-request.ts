@@ -8,8 +8,9 @@ import { nowMs } from '../base/page/page-clock';
 import { RetryTimer } from '../base/timing/retry-timer';
 import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
-import { takeEarlyVideoInfo } from './early-video-info';
+import { mayBeCut, namesFormats, takeEarlyVideoInfo } from './early-video-info';
 import { warnUnknownHouseBrandVars } from './house-brand-arguments';
+import { findPlayerResponse } from './player-response';
 import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
@@ -125,8 +126,11 @@ export class VideoInfoRequest {
   private onVideoInfoResponse(request: XMLHttpRequest): void {
     const { video } = this;
     if (video.isDisposed()) return;
-    const answer = parseAnswer(request.responseText);
-    if (!answer) {
+    const { responseText } = request;
+    const answer = parseAnswer(responseText);
+    // Takes an incomplete answer if the request isn't sent again: the service may have no more to say.
+    const mayRepeat = this.videoInfoRetryCount < this.settings!.maxRetries;
+    if (!answer || (mayRepeat && isIncomplete(answer, responseText))) {
       this.onVideoInfoError(request);
       return;
     }
@@ -206,8 +210,21 @@ function parseAnswer(text: string): PlayerArgs | null {
     // Removes blanks and "&" from the start, where the answer may have them. The first name may also be escaped, so the
     // next line allows "%".
     const query = text.trim().replace(/^[?&]+/, '');
-    return /^[\w.%-]+[=&]/.test(query) ? parseQueryString(query) : null;
+    const answer: PlayerArgs = /^[\w.%-]+[=&]/.test(query) ? parseQueryString(query) : {};
+    return answer.status === 'fail' || answer.player_response || namesFormats(answer) ? answer : null;
   } catch {
     return null;
   }
+}
+
+/** Whether the answer seems to lack something that makes the video playable, or playable in all qualities. */
+function isIncomplete(answer: PlayerArgs, text: string): boolean {
+  if (answer.status === 'fail') return false;
+  // Only the formats of a live stream name the length of their segments.
+  const isLive = String(answer.adaptive_fmts).includes('target_duration_sec=');
+  if (isLive && isAbsent(answer.live_playback)) return true;
+  const hasFormats = namesFormats(answer);
+  if (hasFormats && !mayBeCut(text)) return false;
+  const response = findPlayerResponse(answer);
+  return !response || (!hasFormats && (response.playabilityStatus?.status ?? 'OK') === 'OK');
 }

@@ -108,14 +108,20 @@ test('the answer about a video tells where its first media lies, unless somethin
   const toText = (format: object) => String(new URLSearchParams(format as Record<string, string>));
   const formats = [{ ...first.pictures[1], size: '1920x1080' }, ...first.sounds].map(toText).join();
   const read = (more: string) => {
-    const responseText = `length_seconds=60&adaptive_fmts=${encodeURIComponent(formats)}${more}`;
+    const responseText = `adaptive_fmts=${encodeURIComponent(formats)}${more}`;
     const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
     const reading = readFirstMedia(info);
     info.dispatchEvent(new Event('loadend'));
     return reading;
   };
-  expect(await read('')).toMatchObject({ seconds: 60, pictures: [{ clen: '999' }], sounds: [{ bitrate: '1000' }] });
+  expect(await read('&length_seconds=60')).toMatchObject({
+    seconds: 60,
+    pictures: [{ clen: '999' }],
+    sounds: [{ bitrate: '1000' }],
+  });
   expect(await read('&ad_module=1')).toBeUndefined();
+  // The answer may have been cut short inside the formats.
+  expect(await read('')).toBeUndefined();
 });
 
 test('no early request goes to an address that could send the browser anywhere', () => {

@@ -7,6 +7,7 @@ import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
+import { mayBeCut } from '../../videodata/early-video-info';
 import { getPictureShare, getPictureSpeed, isCoreCached, notePictureSpeed } from '../network-speed';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
@@ -96,11 +97,15 @@ export async function reviewEarlyPicture(info: XMLHttpRequest | undefined): Prom
   notePictureSpeed(undefined);
 }
 
-/** Finds the first media in the answer about the video. Returns undefined if something else comes before the video. */
+/**
+ * Finds the first media in the answer about the video. Returns undefined if something else comes before the video, or
+ * if formats may be missing.
+ */
 export async function readFirstMedia(info: XMLHttpRequest): Promise<FirstMedia | undefined> {
   await whenAnswered(info);
   const video = new URLSearchParams(info.responseText);
-  if (isObstructed(video)) return undefined;
+  const isCut = !video.has('player_response') && mayBeCut(info.responseText);
+  if (isCut || isObstructed(video)) return undefined;
   const formats = parseQueryStringList(video.get('adaptive_fmts') ?? '').map(
     (format) => ({ ...format, isDefault: Number(format.isDefault) }) as unknown as DescribedFormat,
   );

@@ -77,14 +77,17 @@ const AUDIO_ROLES = new Map([
   ['main', 4],
 ]);
 
+/** A live manifest is refreshed after this many milliseconds at the soonest, even if it names a shorter time. */
+const MIN_UPDATE_PERIOD = 1000;
+
 /** Reads a whole manifest file (an MPD). Throws if the text is something else. */
 export function readMpd(target: MpdTarget, text: string): void {
   const document = new DOMParser().parseFromString(toTrustedHtml(text), 'text/xml');
   const mpd = document.getElementsByTagName('MPD')[0];
   // After an XML error, browsers return what came before the error: a file that was cut short would look complete.
   if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');
-  target.minimumUpdatePeriodMs =
-    1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '') || Number.POSITIVE_INFINITY;
+  const updatePeriod = 1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '');
+  target.minimumUpdatePeriodMs = Math.max(MIN_UPDATE_PERIOD, updatePeriod || Number.POSITIVE_INFINITY);
   setNamespace(target, mpd);
   target.isLive = Number.isFinite(target.minimumUpdatePeriodMs) && target.liveAllowed;
   const readOwn = (name: string) => mpd.getAttribute(prefixedAttributeName(target, name)) ?? '';

@@ -95,6 +95,22 @@ describe('live MPD', () => {
     manifest.dispose();
   });
 
+  test.each([
+    ['PT0.001S', 1],
+    ['PT5S', 5],
+    ['PT900000S', 60],
+  ])('with an update period of %s, it is refreshed after %d s', async (period, seconds) => {
+    vi.useFakeTimers();
+    const send = vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+    const manifest = new StreamManifest('', null, true);
+    manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, 'SegmentList').replace('PT5S', period)));
+    await vi.advanceTimersByTimeAsync(1000 * seconds - 100);
+    expect(send).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(200);
+    expect(send).toHaveBeenCalledOnce();
+    manifest.dispose();
+  });
+
   test('without live allowed it is a recording', () => {
     const manifest = new StreamManifest();
     manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, 'SegmentList')));

@@ -55,7 +55,7 @@ export function parseHeaderBlock(text: string): Map<string, string> | null {
  */
 export class LiveSegmentMetadata {
   readonly uri: string;
-  readonly sequenceNumber: number;
+  sequenceNumber: number;
   readonly segmentCount: number;
   /** Durations in milliseconds, such as "5000(r=2),4000" for three of 5000 and one of 4000. */
   readonly segmentDurations: string;

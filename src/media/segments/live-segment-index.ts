@@ -8,6 +8,8 @@ const DEFAULT_TARGET_DURATION = 5;
  * segments.
  */
 const MAX_HEAD_AGE_SEGMENTS = 2;
+/** A reported segment number may exceed the expected one by this many. Higher ones may come from a damaged answer. */
+const MAX_LEAP = 10;
 
 /**
  * The segments of a live stream that are requested by number. This class can calculate the times of segments that
@@ -19,6 +21,8 @@ export class LiveSegmentIndex extends SegmentListIndex {
   headSequenceNumber = -1;
   /** When the server last reported its highest segment number, in milliseconds since 1970. */
   private headReportTime = 0;
+  /** The number in the last report, if that was too high to be believed. */
+  private doubtedNumber = -1;
   /** Whether the broadcast has ended and its last segment is known. */
   isOver = false;
 
@@ -32,7 +36,13 @@ export class LiveSegmentIndex extends SegmentListIndex {
     this.targetDuration = targetDuration > 0 ? targetDuration : DEFAULT_TARGET_DURATION;
   }
 
+  /** Stores the highest segment number. If it is far too high, waits for a report of a later segment near it. */
   noteHead(sequenceNumber: number): void {
+    // One answer may report its number several times, which proves nothing.
+    if (sequenceNumber === this.doubtedNumber) return;
+    const isCredible = this.mayExist(sequenceNumber);
+    this.doubtedNumber = isCredible ? -1 : sequenceNumber;
+    if (!isCredible) return;
     this.headSequenceNumber = Math.max(this.headSequenceNumber, sequenceNumber);
     this.headReportTime = Date.now();
     const last = this.getLastSegment();
@@ -41,6 +51,12 @@ export class LiveSegmentIndex extends SegmentListIndex {
     // After a long pause, all listed segments are too old for viewers to seek to. Adds the newest one, from which the
     // start of the seekable part is calculated.
     if (head.endTime - last.endTime > this.maxDvrDuration) this.addSegment(head);
+  }
+
+  /** Whether the server may have this segment by now, judging by the numbers that it has reported. */
+  mayExist(sequenceNumber: number): boolean {
+    const reported = Math.max(this.headSequenceNumber, this.doubtedNumber);
+    return reported < 0 || sequenceNumber <= reported + this.getHeadAge() / this.targetDuration + MAX_LEAP;
   }
 
   /**

@@ -78,6 +78,15 @@ describe('live index', () => {
   });
 });
 
+test.each([
+  { reports: [100, 900_000_000, 900_000_000, 101], head: 101 },
+  { reports: [100, 5000, 5001], head: 5001 },
+])('of the live heads $reports, $head is believed', ({ reports, head }) => {
+  const index = new LiveSegmentIndex(5);
+  for (const n of reports) index.noteHead(n);
+  expect(index.getLastSegmentNumber()).toBe(head);
+});
+
 test('a file index finds each segment at its own start and at the end of the one before', () => {
   const index = new SidxSegmentIndex();
   index.timescale = 48_000;

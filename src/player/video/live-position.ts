@@ -251,9 +251,10 @@ export class LivePosition {
     };
     answer.subscribe('dataloaded', () => finish(!answer.isLivePlayback));
     answer.subscribe('onStatusFail', () => finish(true));
-    answer.subscribe('dataloaderror', ({ details }) =>
-      finish(!answer.isLivePlayback && !!details.successButUnplayable),
-    );
+    answer.subscribe('dataloaderror', ({ details, fatal }) => {
+      // After any other error, the request is sent again.
+      if (fatal) finish(!answer.isLivePlayback && !!details.successButUnplayable);
+    });
     infoRequests.requestVideoInfo(answer);
   }
 

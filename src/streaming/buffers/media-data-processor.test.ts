@@ -97,7 +97,7 @@ describe('MediaDataProcessor', () => {
       });
       return request;
     };
-    return { processor, events, expectedStarts, feed };
+    return { stream, processor, events, expectedStarts, feed };
   }
 
   test('segments follow one another without a gap until one is skipped', () => {
@@ -174,6 +174,17 @@ describe('MediaDataProcessor', () => {
     ]);
     const sent = joinBytes(...processor.output.map(({ buffer }) => buffer));
     expect(findAllMp4Boxes(viewOf(sent), Mp4BoxType.emsg)).toHaveLength(0);
+  });
+
+  test.each([
+    { requested: 50, told: 900_000_000, taken: 50 },
+    { requested: -1, told: 900_000_000, taken: 60 },
+    { requested: 50, told: 53, taken: 53 },
+  ])('live segment $requested, which calls itself $told, counts as $taken', ({ requested, told, taken }) => {
+    const { events, feed, stream } = setUp();
+    stream.index.noteHead(60);
+    feed(requested, makeSegment(1000, 0, `Sequence-Number: ${told}`));
+    expect(events.pop()).toEqual(['segmentinfo', expect.objectContaining({ sequenceNumber: taken })]);
   });
 
   test('a dropped request takes its announcement back, and the next data starts in its place', () => {

@@ -2,6 +2,7 @@ import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import { getChunkDuration, getChunkStartTime } from '../../media/segments/chunk-timing';
 import type { FragmentInfo } from '../../media/segments/fragment-info';
 import type { Cuepoint, LiveSegmentMetadata } from '../../media/segments/live-metadata';
+import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { MediaChunk } from '../../media/segments/media-chunk';
 import { SegmentRecord } from '../../media/segments/segment-index';
 import type { Fmp4TimestampProcessor } from '../buffers/fmp4-timestamp-processor';
@@ -44,16 +45,17 @@ export class LiveSegmentReporter {
    * timestamps were rewritten.
    */
   followChunk(chunk: MediaChunk, received: FragmentInfo, request: SegmentRequestInfo): void {
-    if (isSequencedSegmentStart(chunk)) this.startSegment(chunk, received);
+    if (isSequencedSegmentStart(chunk)) this.startSegment(chunk, received, request);
     const segment = this.metadata && this.reportSegment(chunk, this.metadata);
     if (this.policy.accurateSliceInfo) this.correctTiming(chunk.info, segment, request);
     if (chunk.info.endsSegment) this.metadata = null;
   }
 
-  private startSegment(chunk: MediaChunk, received: FragmentInfo): void {
+  private startSegment(chunk: MediaChunk, received: FragmentInfo, request: SegmentRequestInfo): void {
     readSegmentMetadata(chunk);
     if (!chunk.liveMetadata) return;
     this.metadata = chunk.liveMetadata;
+    correctNumber(this.metadata, received, request);
     this.placeholderPending = !!this.timestampProcessor;
     this.missingNumber = received.sequenceNumber < this.metadata.sequenceNumber ? received.sequenceNumber : -1;
     this.applyMetadata(chunk.info);
@@ -112,6 +114,17 @@ export class LiveSegmentReporter {
     this.placeholder = null;
     this.metadata = null;
   }
+}
+
+/** Replaces a number that is far too high, as in a damaged answer: it would move the end of the stream. */
+function correctNumber(
+  metadata: LiveSegmentMetadata,
+  { sequenceNumber, stream: { index } }: FragmentInfo,
+  { headm }: SegmentRequestInfo,
+): void {
+  if (!(index instanceof LiveSegmentIndex) || index.mayExist(metadata.sequenceNumber)) return;
+  // The newest segment is requested without a number.
+  metadata.sequenceNumber = sequenceNumber < 0 ? index.headSequenceNumber - (headm || 0) : sequenceNumber;
 }
 
 function makeRecord(
