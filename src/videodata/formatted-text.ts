@@ -40,10 +40,7 @@ export function renderFormattedTextRun(run: FormattedTextRun): HTMLElement {
 function renderLink({ url, target }: { url?: string; target?: string }, content: Node): HTMLElement {
   const link = wrap('a', content) as HTMLAnchorElement;
   if (url) link.href = sanitizeUrl(url);
-  if (target === 'TARGET_NEW_WINDOW') {
-    link.target = '_blank';
-    link.rel = 'noopener';
-  }
+  if (target === 'TARGET_NEW_WINDOW') link.target = '_blank';
   return link;
 }
 
