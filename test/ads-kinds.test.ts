@@ -21,6 +21,9 @@ const expectTracked = (ads: Record<string, string>) =>
     })
     .toEqual(ads);
 
+/** Returns whether the player has the focus, and so gets the keys. */
+const hasKeys = (page: Page) => page.evaluate<boolean>(`document.activeElement.matches('.html5-video-player')`);
+
 const waitForTime = (page: Page, seconds: number) =>
   page.waitForFunction(`document.querySelector('video')?.currentTime > ${seconds}`);
 
@@ -40,8 +43,9 @@ test('overlays leave video and controls usable, a large one stops the video, and
   await page.locator('.zvp-play-button').click();
   await page.waitForFunction(`!document.querySelector('video').paused`);
   await command(page, 'pauseVideo()');
-  await page.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Close' }).press('Enter');
   await picture.waitFor({ state: 'detached' });
+  expect(await hasKeys(page)).toBe(true);
   await command(page, 'playVideo()');
 
   await command(page, 'seekTo(14.9, true)');
@@ -98,8 +102,9 @@ test('a survey is answered or skipped before the video, or never loads', async (
     await answer.waitFor();
     // While the survey is shown, the key for "play" must do nothing.
     await page.locator('.html5-video-player').press('k');
-    await answer.click();
+    await answer.press('Enter');
     await waitForVideo(page);
+    expect(await hasKeys(page)).toBe(true);
     await expectTracked({ survey });
     await page.close();
   }

@@ -50,3 +50,14 @@ test('on a phone, fingers choose from the list and find the link, though the ser
   await page.getByRole('button', { name: 'Share' }).tap();
   expect(await page.evaluate('String(getSelection())')).toMatch(/\/zvMore00002\?list=PLlocalSamples$/);
 });
+
+test('a button refers screen readers to its menu, but not before the menu exists', async () => {
+  page = await pages.browser.newPage();
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll`);
+  const button = page.locator('.zvp-share-button');
+  await button.waitFor();
+  expect(await button.getAttribute('aria-owns')).toBeNull();
+  await button.click();
+  await page.getByRole('dialog', { name: 'Share' }).waitFor();
+  expect(await page.locator(`#${await button.getAttribute('aria-owns')}`).getAttribute('role')).toBe('dialog');
+});

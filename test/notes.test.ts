@@ -1,4 +1,4 @@
-import type { BrowserContextOptions, Page } from 'playwright';
+import type { BrowserContextOptions, Locator, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
 import { letPageRun } from './page-time';
@@ -62,6 +62,26 @@ test('notes come and go in time, a closed one stays away, and links act once', a
   await expect.poll(isPaused).toBe(true);
   await letPageRun(page, 300);
   expect(opened).toHaveLength(1);
+});
+
+test('by keyboard alone, a note’s link opens and a note closes', async () => {
+  await openPlayer('zvNotes');
+  await seekTo(10);
+  await expect.poll(() => shown().count()).toBe(9);
+  const tabTo = async (target: Locator) => {
+    const isFocused = () => target.evaluate((element) => element === document.activeElement);
+    for (let stop = 0; stop < 20 && !(await isFocused()); stop++) await page.keyboard.press('Tab');
+    expect(await isFocused()).toBe(true);
+  };
+  await tabTo(note('speech').getByRole('link', { name: 'The second hand jumps here' }));
+  await page.keyboard.press('Enter');
+  await expect.poll(getTime).toBeGreaterThan(29);
+  await tabTo(note('anchored').getByRole('button', { name: 'Close' }));
+  await page.keyboard.press('Enter');
+  await expect.poll(() => shown().count()).toBe(8);
+  // The closed note had the focus. The player has it now, so the keys still work.
+  await page.keyboard.press('k');
+  await expect.poll(isPaused).toBe(true);
 });
 
 test('texts stay in their boxes and the icons of a covered note above the bar, at every size', async () => {

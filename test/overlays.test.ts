@@ -120,6 +120,20 @@ test('on a paused video, the buttons below the suggestions have no background of
   await page.close();
 });
 
+test('on a paused video, Tab brings each suggested video into view', async () => {
+  const page = await openPlayer('zvSuggests?autoplay=1');
+  await waitToPlay(page);
+  await command(page, 'pauseVideo()');
+  await tabTo(page, '.zvp-suggestion-link');
+  const { x, width } = (await page.locator('.zvp-suggestions').boundingBox())!;
+  for (let tile = 1; tile < 8; tile++) {
+    await page.keyboard.press('Tab');
+    const box = (await page.locator('.zvp-suggestion-link:focus').boundingBox())!;
+    expect(box.x + box.width).toBeLessThanOrEqual(x + width);
+  }
+  await page.close();
+});
+
 test('until the first pause nothing is asked for but the video', async () => {
   const countPictures = () =>
     pages.service.getRequests('image').filter(({ url }) => url.pathname.includes('zvMore')).length;

@@ -12,7 +12,6 @@ import {
 } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { StateFlag } from '../../player/state/player-state';
-import { generateElementId } from '../../ui/ui-component';
 import type { ControlsHost } from '../controls-host';
 import { KeyCode } from '../keyboard/key-codes';
 import type { Menus } from '../menus/menus';
@@ -36,8 +35,6 @@ const UNSEEN_MS = 300;
  * opens as soon as the script has loaded.
  */
 export class LateMenus extends Disposable {
-  /** Ids of the menus' elements. The buttons refer to them in `aria-owns`. */
-  readonly ids = { playlist: generateElementId(), settings: generateElementId(), share: generateElementId() };
   /** The button that opens the settings menu. The menu hides it while there is nothing to set. */
   settingsButton: SettingsButton | null = null;
   /** The menus, created on first use. */

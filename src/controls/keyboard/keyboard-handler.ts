@@ -36,7 +36,9 @@ export class KeyboardHandler extends DomListenerGroup {
     if (relatedTarget || !document.hasFocus()) return;
     // Without this, the focus would go to the page, and the player would get no more keys. `preventScroll` is set
     // because the viewer may have scrolled away from the player.
-    if ((target as Element).getClientRects().length === 0) this.root.element.focus({ preventScroll: true });
+    const element = target as Element;
+    const isHidden = element.getClientRects().length === 0 || getComputedStyle(element).visibility === 'hidden';
+    if (isHidden) this.root.element.focus({ preventScroll: true });
   }
 
   followContextMenu({ element }: UiElement): void {

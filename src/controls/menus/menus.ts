@@ -1,5 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { Layer } from '../../player/view/layers';
+import { generateElementId } from '../../ui/ui-component';
 import type { ControlsHost } from '../controls-host';
 import type { PopupMenu } from '../popup-menu';
 import { ContextMenu } from './context-menu';
@@ -19,10 +20,10 @@ export class Menus extends Disposable {
   constructor(private readonly host: ControlsHost) {
     super();
     const { playlist, settings, share } = this;
-    const { ids, settingsButton } = host.menus;
-    playlist.element.id = ids.playlist;
-    settings.element.id = ids.settings;
-    share.element.id = ids.share;
+    const { settingsButton } = host.menus;
+    nameOwner(host, '.zvp-playlist-menu-button', playlist);
+    nameOwner(host, '.zvp-settings-button', settings);
+    nameOwner(host, '.zvp-share-button', share);
     if (settingsButton) settings.attachSettingsButton(settingsButton);
     settings.subscribe('show', (shown) => {
       // Switches tooltips off while the settings menu is open, because it covers their place.
@@ -36,4 +37,10 @@ export class Menus extends Disposable {
     popup.subscribe('show', (shown) => this.host.setExclusivePopup(popup, shown));
     return this.host.addToLayer(Layer.Panel, popup);
   }
+}
+
+/** Refers screen readers from a button to its menu. The button is older: until now, it had nothing to refer to. */
+function nameOwner({ api }: ControlsHost, button: string, { element }: PopupMenu): void {
+  element.id = generateElementId();
+  api.getRootNode().querySelector(button)?.setAttribute('aria-owns', element.id);
 }

@@ -21,7 +21,6 @@ export class PlaylistButton extends ControlButton {
         title: '{{title}}',
         'aria-label': getLocalizedMessage('ZVP_PLAYLIST'),
         'aria-haspopup': 'true',
-        'aria-owns': host.menus.ids.playlist,
       },
       children: [
         { tag: 'div', class: 'zvp-playlist-menu-button-icon', children: [makePlaylistIcon()] },

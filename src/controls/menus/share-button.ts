@@ -29,7 +29,6 @@ export class ShareButton extends LoggedButton {
         attributes: {
           title: getLocalizedMessage('ZVP_SHARE'),
           'aria-haspopup': 'true',
-          'aria-owns': host.menus.ids.share,
           'data-tooltip-opaque': String(getPlayerConfig(host.api).useNewInfoBar),
         },
         children: [

@@ -45,7 +45,7 @@ export class SharePanel extends PopupMenu {
       {
         tag: 'div',
         class: 'zvp-share-panel',
-        attributes: { id: generateElementId(), role: 'dialog', 'aria-labelledby': titleId },
+        attributes: { role: 'dialog', 'aria-labelledby': titleId },
         children: [
           {
             tag: 'button',

@@ -2,11 +2,13 @@ import { setElementClass } from '../../base/dom/element-classes';
 import { isLeftToRightText, isRightToLeftText } from '../../base/dom/text-direction';
 import { disposeAll } from '../../base/events/disposable';
 import { formatTime } from '../../base/page/message-table';
+import { clamp } from '../../base/values/geometry';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { setBackgroundImage } from '../../ui/background-image';
 import { EasedValueAnimator } from '../../ui/eased-value-animator';
+import { isFocusVisible } from '../../ui/focus-visibility';
 import { makeChevronBackIcon, makeChevronForwardIcon } from '../../ui/icons';
 import { type UiChild, UiElement, type UiTemplate } from '../../ui/ui-component';
 import type { Playlist } from '../../videodata/playlist';
@@ -106,6 +108,7 @@ export abstract class SuggestionStrip extends PlayerElement {
   private addTile(index: number): SuggestionTile {
     const tile = this.registerDisposable(new SuggestionTile(index, this.makeTileContent()));
     tile.listen('click', (event: MouseEvent) => this.onTileClick(index, event));
+    tile.listen('focus', () => isFocusVisible(tile.element) && this.revealTile(index));
     tile.attachTo(this.strip);
     return tile;
   }
@@ -146,6 +149,14 @@ export abstract class SuggestionStrip extends PlayerElement {
 
   private scrollTo(offset: number): void {
     this.strip.scrollLeft = -offset;
+  }
+
+  /** Scrolls until the whole tile is visible. Browsers don't scroll to a tile of which 32 pixels are visible. */
+  private revealTile(index: number): void {
+    const { stripWidth, tileWidth, gap } = this.layout;
+    const left = index * (tileWidth + gap);
+    this.animator.stop();
+    this.scrollTo(clamp(this.offset, -left, stripWidth - tileWidth - left));
   }
 
   private scrollRelatedSuggestions(target: number): void {

@@ -3,6 +3,7 @@ import { OneShotTimer } from '../../base/timing/timers';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { setBackgroundImage } from '../../ui/background-image';
 import { FadeAnimation } from '../../ui/fade-animation';
+import { isFocusVisible } from '../../ui/focus-visibility';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
 import { SeekPreview } from './seek-preview';
@@ -305,17 +306,5 @@ export class Tooltip extends PlayerElement {
   protected override releaseResources(): void {
     this.hideTooltip();
     super.releaseResources();
-  }
-}
-
-/**
- * Returns whether the focus came from the keyboard, not from a click or because the window became active. Always true
- * in browsers that don't know `:focus-visible`.
- */
-function isFocusVisible(element: Element): boolean {
-  try {
-    return element.matches(':focus-visible');
-  } catch {
-    return true;
   }
 }

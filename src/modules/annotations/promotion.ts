@@ -2,6 +2,7 @@ import { addElementClasses, setElementClass } from '../../base/dom/element-class
 import { translateMessage } from '../../base/page/message-table';
 import { OneShotTimer } from '../../base/timing/timers';
 import { getLocalizedMessage } from '../../player/view/messages';
+import { passFocusOn } from '../../ui/focus-passing';
 import { type UiChild, UiElement, type UiTemplate } from '../../ui/ui-component';
 import { toList, toNumber, toRecord, toText } from './annotation';
 import { CustomAnnotation } from './custom-overlay';
@@ -159,6 +160,7 @@ export class PromotionAnnotation extends CustomAnnotation {
     ]) {
       text.appendChild(line.element);
     }
+    passFocusOn(button);
     button.parentNode?.removeChild(button);
     setElementClass(this.element, 'iv-promo-with-button', false);
     this.bindPromotionLink(text);

@@ -23,7 +23,6 @@ export class SettingsButton extends ControlButton {
         classes: ['zvp-button', 'zvp-settings-button'],
         attributes: {
           'aria-haspopup': 'true',
-          'aria-owns': host.menus.ids.settings,
           title: getLocalizedMessage('ZVP_SETTINGS'),
           // With this label, screen readers read the title. Without it, they would read the badge's letters.
           'aria-label': getLocalizedMessage('ZVP_SETTINGS'),

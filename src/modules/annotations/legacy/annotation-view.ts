@@ -17,6 +17,7 @@ import {
 } from '../annotation';
 import { makeTextElement } from '../outside-text';
 import type { AnnotationBus } from './annotation-bus';
+import { makeKeyTarget } from './key-target';
 import { passToAnnotationBelow } from './pass-through';
 import { placeRegion, REFERENCE, type RegionFrame, xScaleFactor, yScaleFactor } from './region-placement';
 import { createShape } from './shapes';
@@ -63,8 +64,13 @@ export class AnnotationView extends UiElement {
     this.text = annotation.text ? this.addText(annotation.text) : null;
     this.linkIcon = isClickable && showLinkIcon(annotation) ? this.addIcon(makeLinkIcon()) : null;
     if (this.linkIcon) element.title = getLinkTitle(annotation);
+    const link = isClickable ? getOpenUrlLink(annotation) : null;
+    if (link) this.addKeyTarget(element, annotation.text || getLinkTitle(annotation), link.value);
     this.closeButton = this.addCloseTarget();
+    this.setIconsShown(false);
     this.listenToPointer();
+    this.listen('focusin', () => this.hover.setFocused(true));
+    this.listen('focusout', (event: FocusEvent) => this.isWithin(event) || this.hover.setFocused(false));
     for (const part of [shape?.element, element]) {
       if (!part) continue;
       part.style.zIndex = String(region.d);
@@ -90,9 +96,14 @@ export class AnnotationView extends UiElement {
   }
 
   private addIcon(icon: UiElement): UiElement {
-    icon.hide();
     icon.attachTo(this.element);
     return this.registerDisposable(icon);
+  }
+
+  /** Makes a part that reacts to clicks reachable by the Tab key, unless the mouse can't click this annotation. */
+  private addKeyTarget(part: Element, label: string, href?: string): void {
+    if (this.annotation.style === 'highlightText') return;
+    this.registerDisposable(makeKeyTarget(label, href)).attachTo(part);
   }
 
   /** Lets the viewer close the annotation by a button. If any click closes it anyway, it gets no button. */
@@ -100,8 +111,10 @@ export class AnnotationView extends UiElement {
     const { actions, closeable } = this.annotation;
     if (!closeable) return null;
     const closesByClick = actions.some(({ type }) => type === 'close');
-    const button = closesByClick ? null : this.addIcon(makeCloseButton(getLocalizedMessage('ZVP_CLOSE')));
+    const label = getLocalizedMessage('ZVP_CLOSE');
+    const button = closesByClick ? null : this.addIcon(makeCloseButton(label));
     button?.element.setAttribute('data-annotation_id', this.annotation.id);
+    if (button || !getOpenUrlLink(this.annotation)) this.addKeyTarget((button ?? this).element, label);
     (button ?? this).listen('click', (event: Event) => {
       event.stopPropagation();
       this.context.bus.publish('annotationClose', this.annotation);
@@ -126,13 +139,15 @@ export class AnnotationView extends UiElement {
       this.passOn(event);
     });
     this.listen('click', (event: MouseEvent) => {
+      // The link that has the focus must not open by itself, too.
+      event.preventDefault();
       this.passOn(event);
       this.context.bus.publish('annotationClick', this.annotation);
     });
   }
 
-  /** Returns true if the pointer only moves from one part of the annotation to another. */
-  private isWithin({ relatedTarget }: MouseEvent): boolean {
+  /** Returns true if the pointer or the focus only moves from one part of the annotation to another. */
+  private isWithin({ relatedTarget }: FocusEvent | MouseEvent): boolean {
     return relatedTarget instanceof Node && this.element.contains(relatedTarget);
   }
 
@@ -156,7 +171,8 @@ export class AnnotationView extends UiElement {
 
   setIconsShown(shown: boolean): void {
     this.linkIcon?.setComponentVisible(shown);
-    this.closeButton?.setComponentVisible(shown);
+    // The Tab key must reach the button even while it isn't visible.
+    if (this.closeButton) setElementClass(this.closeButton.element, 'annotation-close-hidden', !shown);
   }
 
   // Layout

@@ -5,6 +5,7 @@ import { VideoData } from '../../../videodata/video-data';
 import { parseAnnotation } from '../annotation-parser';
 import { IvEventLogger } from '../iv-event-logger';
 import { LegacyAnnotations } from './legacy-annotations';
+import './legacy.css';
 
 let application: FakeApplication;
 let annotations: LegacyAnnotations;
@@ -105,7 +106,6 @@ test('an idle annotation leaves clicks to the one that it covers, once each', ()
   );
   annotations.addAnnotations([parse('covered', whenControlsShow, ['1']), cover], false);
   application.events.raiseApiEvent('onShowControls');
-  for (const note of element.querySelectorAll<HTMLElement>('.annotation')) note.style.position = 'absolute';
   const clicked: string[] = [];
   annotations.bus.subscribe('annotationClick', ({ id }) => clicked.push(id));
   const click = { bubbles: true, clientX: 5, clientY: 5 };

@@ -17,6 +17,7 @@ export interface HoverTarget {
 /** Detects whether the pointer is over an annotation, even where the player's bars or other annotations cover it. */
 export class ViewHover extends Disposable {
   private isHovered = false;
+  private isFocused = false;
   /** The annotation's place in the player. */
   private box: Rect | null = null;
   /**
@@ -66,8 +67,15 @@ export class ViewHover extends Disposable {
     else this.onViewHoverOut();
   }
 
+  /** While the annotation has the focus, it looks as it does under the pointer. */
+  setFocused(isFocused: boolean): void {
+    this.isFocused = isFocused;
+    if (isFocused) this.onViewHoverIn();
+    else this.onViewHoverOut();
+  }
+
   private onViewHoverOut(): void {
-    if (!this.isHovered) return;
+    if (!this.isHovered || this.isFocused) return;
     this.isHovered = false;
     if (this.leaveRecord) this.listeners.unlisten(this.leaveRecord);
     if (this.strip) {

@@ -2,6 +2,7 @@ import { DomListenerGroup } from '../../../../base/dom/dom-listener-group';
 import { setElementClass } from '../../../../base/dom/element-classes';
 import { EventDispatcher } from '../../../../base/events/event-dispatcher';
 import { translateMessage } from '../../../../base/page/message-table';
+import { passFocusOn } from '../../../../ui/focus-passing';
 import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../../core/ad-errors';
 import { getElementBounds } from '../../core/element-measures';
 import { adsSdkSettings } from '../../core/settings';
@@ -227,7 +228,9 @@ export class NonlinearAdsManager extends AdsManager {
     if (!frame) return;
     this.frame = undefined;
     getActivityEvents().overlayElement = undefined;
-    frame.getElement().remove();
+    const element = frame.getElement();
+    passFocusOn(element);
+    element.remove();
     frame.dispose();
   }
 

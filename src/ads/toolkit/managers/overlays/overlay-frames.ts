@@ -2,6 +2,7 @@ import { DomListenerGroup } from '../../../../base/dom/dom-listener-group';
 import { addElementClasses, removeElementClasses } from '../../../../base/dom/element-classes';
 import { Disposable } from '../../../../base/events/disposable';
 import { OneShotTimer } from '../../../../base/timing/timers';
+import { passFocusOn } from '../../../../ui/focus-passing';
 
 /** Time in ms between fading and closing. */
 const CLOSE_DELAY = 400;
@@ -139,6 +140,7 @@ export class RotatingOverlayFrame extends OverlayFrame {
     if (index === selectedIndex) return;
     if (selectedIndex >= 0) {
       removeElementClasses(selectors[selectedIndex], ['vak-container-active']);
+      passFocusOn(overlays[selectedIndex]);
       overlays[selectedIndex].remove();
     }
     this.selectedIndex = index;

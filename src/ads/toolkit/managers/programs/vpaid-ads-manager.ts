@@ -4,6 +4,7 @@ import { surveyScriptPattern, toolkitHost } from '../../../../base/page/ad-serve
 import { PatienceTimer } from '../../../../base/timing/patience-timer';
 import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../../../base/timing/timers';
 import { hasOwn } from '../../../../base/values/own-properties';
+import { passFocusOn } from '../../../../ui/focus-passing';
 import { type AdsRenderingSettings, adsSdkSettings } from '../../core/settings';
 import type { DisplayContainerView } from '../../display/ad-display-container';
 import { type AdVideoPlayer, forwardedMediaEvents } from '../../display/ad-video-player';
@@ -411,7 +412,10 @@ export class VpaidAdsManager extends ProgramAdsManager {
     const { frame, isLoaded, isStarted, videoPlayer } = this;
     clearGuardedTimeout(this.poll);
     if (this.isHostDelegated) this.dispatchHostRequest('destroyFriendlyIframe');
-    frame?.remove();
+    if (frame) {
+      passFocusOn(frame);
+      frame.remove();
+    }
     if (this.linear && isLoaded && videoPlayer && !videoPlayer.isPaused() && !videoPlayer.isEnded())
       videoPlayer.pause();
     if (isStarted) videoPlayer?.stopTracking();
