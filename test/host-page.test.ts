@@ -163,6 +163,16 @@ test('the app gets no quality before the player is sure of it, even if the netwo
     ]);
 });
 
+test('the app gets a quality that was held back once the network turns out to be fast', async () => {
+  const frame = await openMeasurement({ isNetworkSlow: true, playbackQuality: 'hd1080' });
+  await frame.send('onPlaybackQualityChange', 'hd1080');
+  await frame.send('infoDelivery', { isNetworkSlow: false });
+  await frame.send('onStateChange', 3);
+  await expect
+    .poll(() => page.evaluate('heard'))
+    .toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 unknown', 'onPlaybackQualityChange hd1080 10']);
+});
+
 test('on a slow network, the app hears of the first buffering if it stops the video then, but of no quality', async () => {
   const frame = await openMeasurement({ duration: 0, isNetworkSlow: true, playbackQuality: 'hd1080' });
   await frame.send('onStateChange', 3);

@@ -18,7 +18,9 @@ export class FirstQuality<Call> {
   judge(isNetworkSlow: boolean): void {
     if (this.isOpen === false) return;
     if (this.isOpen === undefined) this.timer = window.setTimeout(() => this.settle(), PATIENCE);
-    this.isOpen = isNetworkSlow;
+    // The quality that is held back is told once the caller is done: it may bring a newer one.
+    if (this.isOpen && !isNetworkSlow) Promise.resolve().then(() => this.settle());
+    else this.isOpen = isNetworkSlow;
   }
 
   /** Tells the app a quality, at once or when it is settled. */

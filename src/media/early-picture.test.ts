@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type EarlyPicture, setEarlyPicture, takeEarlyAnswer, takeEarlyMediaSource } from './early-picture';
 import type { MediaSourceBuffer } from './source-buffers';
 
@@ -21,6 +21,9 @@ function beginPicture(appended = 200) {
   setEarlyPicture(picture);
   return { calls, ...picture };
 }
+
+const request = { onSent() {}, getOtherUrl: () => '', onOtherHost() {} };
+const take = (url: string) => takeEarlyAnswer(url, request, () => true);
 
 /** Appends the bytes from `start` to `end` of a file. Each byte's value is its position there. */
 function append(buffer: Pick<MediaSourceBuffer, 'append'>, start: number, end: number, formatId = '137'): void {
@@ -49,7 +52,7 @@ test.each([
   },
 ])('of $pieces of a begun file the source buffer gets $calls', ({ pieces, calls }) => {
   const begun = beginPicture();
-  expect(takeEarlyAnswer(address, () => true)?.sentTime).toBe(1);
+  expect(take(address)?.sentTime).toBe(1);
   const buffer = takeEarlyMediaSource(begun.element)!.createBuffer('video/mp4');
   append(buffer, 0, 60);
   for (const [start, end] of pieces) append(buffer, start, end);
@@ -61,7 +64,7 @@ test.each([
   { beginning: 'of a format that the network turned out not to carry', appended: 200, formatId: '135' },
 ])('a beginning $beginning is of no use', ({ appended, formatId }) => {
   const { calls, element } = beginPicture(appended);
-  takeEarlyAnswer(address, () => true);
+  take(address);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   append(buffer, 0, 60, formatId);
   append(buffer, 100, 150, formatId);
@@ -70,7 +73,7 @@ test.each([
 
 test('what a full buffer refuses comes again, and goes on where the begun file ends', () => {
   const { calls, element, files } = beginPicture();
-  takeEarlyAnswer(address, () => true);
+  take(address);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   append(buffer, 0, 60);
   const { appendBuffer } = files[0].buffer;
@@ -85,69 +88,13 @@ test('what a full buffer refuses comes again, and goes on where the begun file e
 
 test('goes back to what browsers have thrown away, though all media had come', () => {
   const { element, mediaSource, files } = beginPicture();
-  takeEarlyAnswer(address, () => true);
+  take(address);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   Object.assign(mediaSource, { readyState: 'ended' });
   files[0].buffer.abort = () => {
     throw new DOMException('', 'InvalidStateError');
   };
   expect(() => append(buffer, 150, 200)).not.toThrow();
-});
-
-test('of an early answer and a new one the first counts, and nobody asks for who has gone', async () => {
-  let answerPage = (_: Response) => {};
-  const signals: AbortSignal[] = [];
-  vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => {
-    signals.push(signal!);
-    return new Promise(() => {});
-  });
-  const url = address.replace('signature=a', 'signature=b');
-  const take = (isAwaited: boolean) => {
-    const response = new Promise<Response>((resolve) => {
-      answerPage = resolve;
-    });
-    beginPicture().answers.set(address, { sentTime: 1, response });
-    return takeEarlyAnswer(url, () => isAwaited)!;
-  };
-  take(false);
-  const late = take(true);
-  await vi.waitFor(() => expect(signals).toHaveLength(1));
-  const answer = new Response('late');
-  answerPage(answer);
-  expect([await late.response, signals[0].aborted]).toEqual([answer, true]);
-  vi.unstubAllGlobals();
-});
-
-test.each([
-  ['refuses', async () => new Response('', { status: 403 })],
-  ['breaks off', () => Promise.reject(new TypeError())],
-  ['never comes', () => new Promise<Response>(() => {})],
-])('the player asks at its own address when the answer to the page %s', async (_, answer) => {
-  const { answers } = beginPicture();
-  answers.set(address, { sentTime: 1, response: answer() });
-  const asked: string[] = [];
-  vi.stubGlobal('fetch', async (url: string) => new Response(url));
-  const url = address.replace('signature=a', 'signature=b');
-  const { body } = await takeEarlyAnswer(url, () => asked.push('anew') > 0)!.response;
-  expect([asked, new TextDecoder().decode((await body!.getReader().read()).value)]).toEqual([['anew'], url]);
-  vi.unstubAllGlobals();
-});
-
-test('the first good answer counts: the late one to the page, when the new request is refused', async () => {
-  let answerPage = (_: Response) => {};
-  const response = new Promise<Response>((resolve) => {
-    answerPage = resolve;
-  });
-  beginPicture().answers.set(address, { sentTime: 1, response });
-  const refuse = vi.fn(async () => new Response('', { status: 503 }));
-  vi.stubGlobal('fetch', refuse);
-  const taken = takeEarlyAnswer(address.replace('signature=a', 'signature=b'), () => true)!;
-  await vi.waitFor(() => expect(refuse).toHaveBeenCalled());
-  await new Promise((resolve) => setTimeout(resolve));
-  const answer = new Response('late');
-  answerPage(answer);
-  expect(await taken.response).toBe(answer);
-  vi.unstubAllGlobals();
 });
 
 test.each([
@@ -163,18 +110,18 @@ test.each([
   ['from another byte on', address.replace('0-299', '100-299'), false],
 ])('who asks for the media %s', (_, url, isSame) => {
   beginPicture();
-  expect(Boolean(takeEarlyAnswer(url, () => true))).toBe(isSame);
-  expect(Boolean(takeEarlyAnswer(address, () => true))).toBe(!isSame);
+  expect(Boolean(take(url))).toBe(isSame);
+  expect(Boolean(take(address))).toBe(!isSame);
 });
 
 test('who asks for other media, or plays in another element, begins anew', () => {
   const { calls, element } = beginPicture();
-  expect(takeEarlyAnswer(`${address}0`, () => true)).toBeUndefined();
+  expect(take(`${address}0`)).toBeUndefined();
   expect(takeEarlyMediaSource(element)).toBeUndefined();
   expect(calls).toEqual(['end']);
 
   beginPicture();
-  takeEarlyAnswer(address, () => true);
+  take(address);
   expect(takeEarlyMediaSource(document.createElement('video'))).toBeUndefined();
   expect(takeEarlyMediaSource(element)).toBeUndefined();
 });

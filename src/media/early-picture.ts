@@ -1,7 +1,7 @@
-import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { runInTask } from '../base/timing/prompt-timer';
-import { clearGuardedTimeout, setGuardedTimeout } from '../base/timing/timers';
+import { setGuardedTimeout } from '../base/timing/timers';
+import { getFirstGoodAnswer, type OwnRequest } from './first-good-answer';
 import { MediaSourceWrapper } from './media-source';
 import { type FilePlace, SourceBufferWrapper } from './source-buffers';
 
@@ -16,15 +16,6 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadeddata', 2],
   ['canplay', 3],
 ];
-/** If the page's own media request has no answer after this many milliseconds, the player sends another one. */
-const PATIENCE = 1000;
-/**
- * The player waits at least this many milliseconds for the answer to the page's request: that may have arrived while
- * the page was too busy to handle it.
- */
-const LEAST_PATIENCE = 200;
-/** If the player's own request was refused, the page's request gets this many milliseconds more. */
-const LAST_PATIENCE = 5000;
 const globalName = 'zv.player.earlyPicture_';
 /**
  * The address parameters that identify the playback, the file and its bytes. Addresses of the same media may differ in
@@ -125,67 +116,19 @@ export function dropEarlyPicture(): void {
 }
 
 /**
- * If the page has already requested this media, returns the answer. Calls `onOther` without an argument when the player
- * sends a second request, because the first is late or has failed. Calls it with the page's request if that is faster
- * after all. `onOther` returns whether the answer is still wanted.
+ * If the page has already requested this media, returns the answer, or that to one of the player's own requests if the
+ * page's is late or has failed. The player sends those requests only while `isWanted` returns true.
  */
-export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) => boolean): EarlyAnswer | undefined {
+export function takeEarlyAnswer(url: string, own: OwnRequest, isWanted: () => boolean): EarlyAnswer | undefined {
   const { answers } = getEarlyPicture() ?? {};
   for (const [address, answer] of answers ?? []) {
     if (nameMedia(address) !== nameMedia(url)) continue;
     answers!.delete(address);
     if (answer.isRefused) return undefined;
-    return address === url ? answer : { ...answer, response: askAnewWhenLate(answer, url, onOther) };
+    const ownUrl = address === url ? undefined : url;
+    return { ...answer, response: getFirstGoodAnswer(answer, ownUrl, own, isWanted) };
   }
   return undefined;
-}
-
-/**
- * Returns the answer to the early request. If it is late or the request has failed, also requests the media at the
- * player's own address: the page's address may have expired, or lead to a busy server. The first good answer counts. If
- * the new request is refused, the early one gets some more time. After that, the player gets the refusal, and asks
- * another server.
- */
-function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: EarlyAnswer) => boolean) {
-  return new Promise<MediaAnswer>((resolve) => {
-    let other: AbortController | undefined;
-    let response: Promise<Response>;
-    let isOver = false;
-    let hasOneFailed = false;
-    const takeOther = () => {
-      isOver = true;
-      resolve(response);
-    };
-    const onFailed = (waitForOther: () => void) => {
-      if (hasOneFailed) takeOther();
-      else waitForOther();
-      hasOneFailed = true;
-    };
-    const askAnew = () => {
-      if (other || !onOther()) return;
-      other = new AbortController();
-      response = fetch(url, { credentials: 'include', signal: other.signal });
-      const onRefused = () => onFailed(() => setGuardedTimeout(takeOther, LAST_PATIENCE));
-      response.then(({ ok }) => (ok ? takeOther() : onRefused()), onRefused);
-    };
-    const timer = setGuardedTimeout(askAnew, Math.max(LEAST_PATIENCE, early.sentTime + PATIENCE - nowMs()));
-    early.response.then(
-      (answer) => {
-        clearGuardedTimeout(timer);
-        if (isOver) {
-          answer.body
-            ?.getReader()
-            .cancel()
-            .catch(() => {});
-        } else if (answer.ok) {
-          if (other) onOther(early);
-          resolve(answer);
-          other?.abort();
-        } else onFailed(askAnew);
-      },
-      () => onFailed(askAnew),
-    );
-  });
 }
 
 /** Returns the parameters that identify the media of an address. They are in its query or in its path. */

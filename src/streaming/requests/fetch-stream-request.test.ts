@@ -31,7 +31,8 @@ async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fa
       take();
       resolve(transport);
     };
-    const callbacks = { onSent() {}, onHeaders() {}, onProgress: take, onDone };
+    const otherHost = { getOtherUrl: () => '', onOtherHost() {} };
+    const callbacks = { onSent() {}, onHeaders() {}, onProgress: take, onDone, ...otherHost };
     const fullPolicy = Object.assign(new LoaderPolicy(), policy);
     const transport = new FetchStreamRequest(fullPolicy, 'https://a.test/', callbacks, 1000, isAwaited);
   });

@@ -39,10 +39,7 @@ export class FetchStreamRequest implements MediaTransport {
     private readonly headerBytes = 0,
     private readonly isAwaited = false,
   ) {
-    const early = takeEarlyAnswer(url, (other) => {
-      if (!this.aborted) callbacks.onSent(other);
-      return !this.aborted;
-    });
+    const early = takeEarlyAnswer(url, callbacks, () => !this.aborted);
     const response: Promise<MediaAnswer> = early?.response ?? fetch(url, { method: 'GET', credentials: 'include' });
     response.then(
       (answer) => this.handleResponse(answer),

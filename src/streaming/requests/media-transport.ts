@@ -1,4 +1,4 @@
-import type { EarlyMediaRequest } from '../../media/early-picture';
+import type { OwnRequest } from '../../media/first-good-answer';
 
 /** The transfer of one request. The constructor sends it, and callbacks report its progress. */
 export interface MediaTransport {
@@ -23,9 +23,7 @@ export interface MediaTransport {
   getErrorText(): string;
 }
 
-export interface TransportCallbacks {
-  /** `early` is set if the page had already sent the request. */
-  onSent(early?: EarlyMediaRequest): void;
+export interface TransportCallbacks extends OwnRequest {
   /**
    * Depending on the browser, `time` may count from the page's start instead of 1970, or be in microseconds. Pass it
    * through `toPlausibleTime` first.

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type EarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { MediaUrl } from '../../media/media-url';
 import { bytes } from '../../media/test-bytes';
 import { LoaderPolicy } from '../loader-policy';
@@ -124,6 +125,30 @@ describe('SegmentRequest', () => {
       if (!request.errorCode) request.start(-1);
     }
     expect(request.errorCode).toBe('net.connect');
+  });
+
+  test('once the other host has answered a request of the page, later ones go there', async () => {
+    const file = makeFileStream(false);
+    const [info] = file.getHeaderRequests(100);
+    const early = { sentTime: Date.now(), response: new Promise<Response>(() => {}) };
+    const answers = new Map([[`https://${HOST}/videoplayback?signature=a&range=${info.range}`, early]]);
+    setEarlyPicture({ answers } as unknown as EarlyPicture);
+    const asked: string[] = [];
+    vi.stubGlobal('fetch', async (url: string) => {
+      const { host } = new URL(url);
+      asked.push(host);
+      return host === HOST ? new Response('', { status: 403 }) : new Response(new Uint8Array(info.range!.length));
+    });
+    const stats = hosts();
+    const request = makeRequest(info, new LoaderPolicy(), stats);
+    request.isAwaited = true;
+    request.start(0);
+    await vi.advanceTimersByTimeAsync(1100);
+    setEarlyPicture(undefined);
+    expect([request.state, asked]).toEqual([RequestState.Complete, [HOST, request.getRequestHost()]]);
+    const next = makeRequest(file.getHeaderRequests(0)[0], new LoaderPolicy(), stats);
+    next.start(0);
+    expect(next.getRequestHost()).toBe(request.getRequestHost());
   });
 
   test('a live segment that is not made yet is asked for again soon, and nobody is to blame', () => {

@@ -115,7 +115,7 @@ export class SegmentRequest {
       const urlText = url.toUrlString();
       this.requestUrl = url;
       this.firstHost ||= this.getRequestHost();
-      this.transport = this.createTransport(urlText);
+      this.transport = this.createTransport(urlText, secondsAhead);
     } catch (error) {
       logWarning(error);
       // The request fails in a later task, because the loader adds it to its list only after this call.
@@ -135,6 +135,22 @@ export class SegmentRequest {
     url.set('rn', String(this.requestNumber));
     if (secondsAhead >= 0) url.set('rbuf', String(Math.round(1000 * secondsAhead)));
     return url;
+  }
+
+  /** Returns the address of this request on the other host. */
+  private buildOtherUrl(secondsAhead: number): MediaRequestUrl {
+    const { info } = this;
+    info.hostChoice = this.requestUrl!.base !== info.urlFallback.fallback;
+    const url = this.buildUrl(secondsAhead);
+    info.hostChoice = null;
+    return url;
+  }
+
+  /** Call if the other host has answered the request instead of the first one. Later requests then go there, too. */
+  private moveToOtherHost(url: MediaRequestUrl): void {
+    this.getHostStats()!.timeouts++;
+    this.requestUrl = url;
+    this.firstHost = this.getRequestHost();
   }
 
   /** Tells the server, in the address, which lower formats it may send instead. Returns false if there are none. */
@@ -157,9 +173,15 @@ export class SegmentRequest {
     return this.info.isHeaderRequest() || this.info.endsWithMediaRange();
   }
 
-  private createTransport(url: string): MediaTransport {
+  private createTransport(url: string, secondsAhead: number): MediaTransport {
+    let otherUrl: MediaRequestUrl;
     const callbacks: TransportCallbacks = {
       onSent: (early) => this.onRequestSent(early),
+      getOtherUrl: () => {
+        otherUrl = this.buildOtherUrl(secondsAhead);
+        return otherUrl.toUrlString();
+      },
+      onOtherHost: () => this.moveToOtherHost(otherUrl),
       onProgress: (time, bytes, highResolutionTime) => this.onResponseProgress(time, bytes, highResolutionTime),
       onDone: () => this.onResponseDone(),
       onHeaders: () => this.onResponseHeaders(),
