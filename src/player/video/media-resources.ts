@@ -21,8 +21,8 @@ const NUDGE_SECONDS = 0.1;
 export class MediaResources {
   loader: StreamingLoader | null = null;
   mediaSource: MediaSourceWrapper | null = null;
-  /** Where the element is paused while a seek by `NUDGE_SECONDS` waits; NaN if none does. */
-  private nudgeTime = Number.NaN;
+  /** The loader's `lastSeekTime` when a seek by `NUDGE_SECONDS` was put off; NaN if none waits. */
+  private seekTimeBeforeNudge = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
@@ -141,17 +141,17 @@ export class MediaResources {
   /** During a pause, the seek waits until the video goes on: it would make the player buffer. */
   private nudgeElement(): void {
     const { mediaElement } = this.player;
-    const time = mediaElement?.getCurrentTime() ?? Number.NaN;
-    if (mediaElement?.isPaused()) this.nudgeTime = time;
-    else mediaElement?.seekTo(time + NUDGE_SECONDS);
+    const isPaused = mediaElement?.isPaused();
+    this.seekTimeBeforeNudge = isPaused ? this.loader!.lastSeekTime : Number.NaN;
+    if (!isPaused) mediaElement?.seekTo(mediaElement.getCurrentTime() + NUDGE_SECONDS);
   }
 
-  /** Call when the element begins to play. Makes up for a seek that has waited, unless the viewer has sought since. */
+  /**
+   * Call when the element begins to play. Makes up for the seek that has waited, unless another seek was made since. If
+   * the element is already paused again, the seek goes on waiting.
+   */
   catchUpNudge(): void {
-    const time = this.player.mediaElement?.getCurrentTime() ?? Number.NaN;
-    // The element may have played for a moment before its event.
-    if (Math.abs(time - this.nudgeTime) < NUDGE_SECONDS) this.nudgeElement();
-    this.nudgeTime = Number.NaN;
+    if (this.loader?.lastSeekTime === this.seekTimeBeforeNudge) this.nudgeElement();
   }
 
   private ensureLoader(): void {
@@ -163,7 +163,7 @@ export class MediaResources {
 
   /** Disposes the loader and its media source. */
   disposeLoader(): void {
-    this.nudgeTime = Number.NaN;
+    this.seekTimeBeforeNudge = Number.NaN;
     if (this.loader) {
       this.loader.dispose();
       this.loader = null;

@@ -15,11 +15,14 @@ import { StreamTrack } from './stream-track';
 const fragmentAt = (ticks: number) => box('moof', box('traf', box('tfdt', uints(0, ticks))));
 
 test.each([
-  [1, 0, ['seekelementrequired'], []],
+  [1, 0, false, ['seekelementrequired'], []],
+  // A seek that began before the replacement may already show the old frames.
+  [1, 0, true, ['seekelementrequired'], []],
   // The old segment is removed. If playback came back to it, its frames would keep the new picture from showing.
-  [6, 0, [], [[0, 5]]],
-  [8, 2, [], [[2, 7]]],
-])('at %i s another format replaces the rest of a segment of 5 s from %i s on', (currentTime, start, told, removed) => {
+  [6, 0, false, [], [[0, 5]]],
+  [8, 2, false, [], [[2, 7]]],
+])('at %i s another format replaces the rest of a segment of 5 s from %i s on, seeking: %s', (...row) => {
+  const [currentTime, start, seeking, told, removed] = row;
   const policy = new LoaderPolicy();
   const [old, other] = [makeFileStream(), makeFileStream()];
   const videoTrack = new StreamTrack(policy, other, (timestamp) => timestamp);
@@ -32,7 +35,7 @@ test.each([
     isMediaSourceOpen: () => isOpen,
     isMediaSourceClosed: () => false,
   };
-  const loader = { policy, videoTrack, currentTime, manifest: {}, mediaSource, publish };
+  const loader = { policy, videoTrack, currentTime, seeking, manifest: {}, mediaSource, publish };
   const scheduler = { getTrackReadaheadSeconds: () => 60 };
   const appender = new SourceBufferAppender(
     loader as unknown as LoaderContext,

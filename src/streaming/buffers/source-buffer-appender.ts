@@ -144,8 +144,10 @@ export class SourceBufferAppender {
     const { currentTime, seeking, videoTrack } = this.loader;
     const isPlayed = ({ startTime, duration }: FragmentInfo) =>
       startTime < currentTime + DECODED_AHEAD_SECONDS && currentTime < startTime + duration;
-    if (track === videoTrack && !seeking && isPlayed(lastAppended) && isPlayed(info)) {
-      this.noteReplacement(getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime);
+    const oldEnd = getRangeEndAt(buffer.getBuffered(), currentTime);
+    // A seek also shows old frames if they are buffered at its target.
+    if (track === videoTrack && (oldEnd || !seeking) && isPlayed(lastAppended) && isPlayed(info)) {
+      this.noteReplacement(oldEnd || currentTime);
     }
     track.lastAppended = null;
     this.resetBuffer(buffer);
