@@ -24,6 +24,33 @@ test('an element’s text is its own text and character data', () => {
   expect(getNodeText(null)).toBeUndefined();
 });
 
+const attack = '<!ENTITY e "text">';
+
+test.each([
+  [
+    'an entity',
+    `<?xml version="1.0" encoding="UTF-16"?>\n<!DOCTYPE\ta\n[ <!ELEMENT a ANY>${attack}]><a>&e;</a>`,
+    false,
+  ],
+  [
+    'an entity after quotes that look like a comment',
+    `<!DOCTYPE a SYSTEM "<!--" [${attack}]><a>&e;<!-- --></a>`,
+    false,
+  ],
+  ['an entity after a comment with quotes', `<!--don't--><!DOCTYPE a [<!--"-->${attack}]><a>&e;</a>`, false],
+  ['a default attribute', "<!DOCTYPE a [<!ATTLIST b c CDATA #IMPLIED d CDATA 'text'>]><a><b/></a>", false],
+  [
+    'other declarations',
+    '<!DOCTYPE a PUBLIC "-//A" "a.dtd" [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>]><a/>',
+    true,
+  ],
+  ['a comment about entities', `<!--${attack}--><!DOCTYPE a [<!--${attack}--><?b ${attack}?>]><a/>`, true],
+  ['a text about entities', `\ufeff<a>don't<![CDATA[${attack}]]></a>`, true],
+])('XML with %s', (_what, xml, isRead) => {
+  const document = parseXmlDocument(xml);
+  expect([document.documentElement.tagName === 'a', !document.querySelector('parsererror')]).toEqual([isRead, isRead]);
+});
+
 test.each([
   ['Hello world', null, 'ltr'],
   ['שלום עולם', null, 'rtl'],

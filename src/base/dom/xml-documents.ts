@@ -18,9 +18,30 @@ export function createXmlDocument(rootName?: string, namespace = ''): XMLDocumen
   return document.implementation.createDocument(namespace, rootName ?? '', null);
 }
 
-/** Parses XML. If the text is no XML, returns the document by which the browser describes the error. */
+/**
+ * Parses XML. If the text is no XML, returns the document by which the browser describes the error. Does the same for a
+ * text that declares entities or default attributes: a few kilobytes of these can stand for gigabytes.
+ */
 export function parseXmlDocument(text: string): XMLDocument {
-  return new DOMParser().parseFromString(toTrustedHtml(text), 'application/xml');
+  return new DOMParser().parseFromString(toTrustedHtml(declaresRepeatedText(text) ? '' : text), 'application/xml');
+}
+
+/** Parses XML. Returns null if the text is none, where `parseXmlDocument` returns the description of the error. */
+export function parseValidXml(text: string): XMLDocument | null {
+  const document = parseXmlDocument(text);
+  // After an error, some browsers also return what came before it: a text that was cut short would look complete.
+  return document.getElementsByTagName('parsererror').length ? null : document;
+}
+
+function declaresRepeatedText(text: string): boolean {
+  // Skips comments, instructions and quoted texts, which may contain anything. Stops at the first declaration, or at
+  // the root element: no declarations follow it.
+  const pieces = /<!--.*?(?:-->|$)|<\?.*?(?:\?>|$)|(<!ENTITY|<!ATTLIST[^<>"']*["'])|"[^"]*"?|'[^']*'?|(<[^!?])/gs;
+  for (let piece = pieces.exec(text); piece; piece = pieces.exec(text)) {
+    const [, declaration, rootStart] = piece;
+    if (declaration || rootStart) return !!declaration;
+  }
+  return false;
 }
 
 export function serializeXml(node: Node): string {
@@ -49,7 +70,8 @@ export function getNodeText(element: Element | null | undefined, decode = false)
   return decode ? decodeCharacterReferences(text) : text;
 }
 
-function decodeCharacterReferences(text: string): string {
+/** Replaces references such as "&amp;" and "&#39;" by their characters. Unknown ones stay. */
+export function decodeCharacterReferences(text: string): string {
   return text.replace(/&(?:#(\d+)|#x([\da-f]+)|(\w+));/gi, (reference, decimal, hexadecimal, name) => {
     if (name) return CHARACTER_REFERENCES.get(name) ?? reference;
     const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16);

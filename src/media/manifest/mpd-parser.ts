@@ -1,4 +1,4 @@
-import { toTrustedHtml } from '../../base/dom/trusted-texts';
+import { parseValidXml } from '../../base/dom/xml-documents';
 import { LanguageInfo } from '../language-tracks';
 import {
   AudioInfo,
@@ -15,22 +15,18 @@ import type { Representation } from '../representations/representation';
 import { SegmentListRepresentation } from '../representations/segment-list';
 import { SegmentBaseRepresentation } from '../representations/single-file';
 import { parseByteRange } from '../segments/byte-range';
-import type { SegmentRecord } from '../segments/segment-index';
+import { ManifestSegmentIndex, segmentFromSegmentUrl, segmentFromTemplate } from './listed-segments';
 import {
   EXTENSION_NAMESPACE,
   findAttribute,
   findElement,
+  listChildren,
   parseFrameRate,
   parseIsoDuration,
   parseTimestamp,
   readInteger,
 } from './mpd-values';
-import {
-  makeSegmentRecord,
-  SegmentTimelineSet,
-  type SegmentTimelineState,
-  segmentFromSegmentUrl,
-} from './segment-timeline';
+import { SegmentTimelineSet, type SegmentTimelineState } from './segment-timeline';
 import { makeStreamUrl } from './stream-url';
 
 /** The manifest that the parser fills. */
@@ -82,10 +78,8 @@ const MIN_UPDATE_PERIOD = 1000;
 
 /** Reads a whole manifest file (an MPD). Throws if the text is something else. */
 export function readMpd(target: MpdTarget, text: string): void {
-  const document = new DOMParser().parseFromString(toTrustedHtml(text), 'text/xml');
-  const mpd = document.getElementsByTagName('MPD')[0];
-  // After an XML error, browsers return what came before the error: a file that was cut short would look complete.
-  if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');
+  const mpd = parseValidXml(text)?.getElementsByTagName('MPD')[0];
+  if (!mpd) throw new Error('The response is no MPD');
   const updatePeriod = 1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '');
   target.minimumUpdatePeriodMs = Math.max(MIN_UPDATE_PERIOD, updatePeriod || Number.POSITIVE_INFINITY);
   setNamespace(target, mpd);
@@ -95,7 +89,8 @@ export function readMpd(target: MpdTarget, text: string): void {
   const responseTime = parseTimestamp(readOwn('mpdResponseTime'));
   if (!Number.isNaN(responseTime)) target.clockOffset = (Date.now() - responseTime) / 1000;
   if (target.isLive && !mpd.getElementsByTagName('SegmentTimeline').length) return;
-  for (const period of Array.from(mpd.getElementsByTagName('Period'))) readPeriod(target, period);
+  target.timelineSet?.startManifest();
+  for (const period of listChildren(mpd, 'Period')) readPeriod(target, period);
 }
 
 /** Finds the prefix that the service's own attributes have in this manifest file. */
@@ -128,10 +123,9 @@ function readSegmentedPeriod(target: MpdTarget, period: Element, representations
     const timeline = timelines.findTimeline(element);
     if (!target.streams[format.id]) target.addStream(makeSegmentListStream(timeline, element, format, selfInit));
     const stream = target.streams[format.id];
-    const records = timeline ? makeSegmentRecords(timeline, element, format, selfInit) : [];
-    if (stream instanceof SegmentListRepresentation) {
-      stream.update(records, target.isLive, target.earliestMediaSequence);
-    }
+    if (!(stream instanceof SegmentListRepresentation)) continue;
+    if (timeline) addNewSegments(timelines, timeline, element, stream, selfInit);
+    stream.update([], target.isLive, target.earliestMediaSequence);
   }
   timelines.clearTimelineEntries();
 }
@@ -147,36 +141,38 @@ function makeSegmentListStream(
   selfInit: boolean,
 ): SegmentListRepresentation {
   const url = getStreamUrl(element);
-  if (selfInit) return new SegmentListRepresentation(url, format, '');
+  const index = new ManifestSegmentIndex(format);
+  if (selfInit) return new SegmentListRepresentation(url, format, '', null, index);
   const template = findAttribute(element, 'initialization', 'SegmentTemplate');
   const initUrl =
     findAttribute(element, 'sourceURL', 'Initialization') ||
     (timeline?.fillMediaTemplate(format.id, 8 * format.byteRate, 0, 0, template) ?? '');
   const initRange = parseByteRange(findAttribute(element, 'range', 'Initialization'));
-  return new SegmentListRepresentation(url, format, initUrl, initRange);
+  return new SegmentListRepresentation(url, format, initUrl, initRange, index);
 }
 
-function makeSegmentRecords(
+/** Adds the timeline's new segments to a stream. */
+function addNewSegments(
+  timelines: SegmentTimelineSet,
   timeline: SegmentTimelineState,
   element: Element,
-  format: MediaFormat,
+  { index }: SegmentListRepresentation,
   selfInit: boolean,
-): SegmentRecord[] {
-  const { entries } = timeline;
+): void {
   if (timeline.isTemplate) {
     const template = findAttribute(element, 'media', 'SegmentTemplate') || timeline.mediaTemplate;
-    return entries.map((entry) =>
-      makeSegmentRecord(
-        entry,
-        timeline.fillMediaTemplate(format.id, 8 * format.byteRate, entry.sequenceNumber, entry.start, template),
-      ),
+    timelines.addNewSegments(index, timeline, [template], (entries) =>
+      entries.map((entry) => segmentFromTemplate(template, entry)),
     );
+    return;
   }
-  const segmentUrls = findElement(element, 'SegmentList')?.getElementsByTagName('SegmentURL');
-  return Array.from(segmentUrls ?? [])
-    .slice(timeline.skipCount)
-    .slice(0, entries.length)
-    .map((segmentUrl, i) => segmentFromSegmentUrl(segmentUrl, entries[i], selfInit));
+  const segmentList = findElement(element, 'SegmentList');
+  timelines.addNewSegments(index, timeline, [segmentList, selfInit], (entries) =>
+    listChildren(segmentList, 'SegmentURL')
+      .slice(timeline.skipCount)
+      .slice(0, entries.length)
+      .map((segmentUrl, i) => segmentFromSegmentUrl(segmentUrl, entries[i], selfInit)),
+  );
 }
 
 function readSingleFilePeriod(target: MpdTarget, period: Element, representations: readonly Element[]): void {

@@ -3,23 +3,54 @@ import { metadataNamespace } from '../../base/page/service-settings';
 /** In a manifest file (an MPD), the service's own attributes belong to this namespace. */
 export const EXTENSION_NAMESPACE = `${metadataNamespace}/zv/2012/10/10`;
 
-const LEVELS = 'MPD, Period, AdaptationSet, Representation';
+const LEVELS = ['MPD', 'Period', 'AdaptationSet', 'Representation'];
+/** An element inherits nothing from elements further away. In real manifests, a Representation has three ancestors. */
+const MAX_DEPTH = 20;
+
+type ElementsByLevel = ReadonlyMap<Element, Element>;
+
+/** For each manifest the results of `mapFirstElements`, by what was looked for. */
+const knownElements = new WeakMap<Document, Map<string, ElementsByLevel>>();
+
+/** Returns the element and its ancestors, the nearest first. */
+export function listScopes(element: Element | null): Element[] {
+  const scopes: Element[] = [];
+  for (let scope = element; scope && scopes.length < MAX_DEPTH; scope = scope.parentElement) scopes.push(scope);
+  return scopes;
+}
+
+export function listChildren(element: Element | null, name: string): Element[] {
+  return Array.from(element?.children ?? []).filter(({ tagName }) => tagName === name);
+}
 
 /**
  * Finds the element called `name` that applies to `element`. Looks for it inside `element`, then in each ancestor.
  * Skips elements that belong to a neighbour, such as another Representation. With `attribute`, also skips elements in
  * which this attribute has no value.
  */
-export function findElement(element: Element, name: string, attribute?: string): Element | null {
-  for (let scope: Element | null = element; scope; scope = scope.parentElement) {
-    const found = Array.from(scope.getElementsByTagName(name)).find(
-      (candidate) =>
-        candidate.parentElement?.closest(LEVELS)?.contains(element) &&
-        (!attribute || candidate.getAttribute(attribute)),
-    );
-    if (found) return found;
+export function findElement(element: Element, name: string, attribute = ''): Element | null {
+  const { ownerDocument } = element;
+  const known = knownElements.get(ownerDocument) ?? new Map<string, ElementsByLevel>();
+  knownElements.set(ownerDocument, known);
+  const key = `${name} ${attribute}`;
+  const elements = known.get(key) ?? mapFirstElements(ownerDocument, name, attribute);
+  known.set(key, elements);
+  const level = listScopes(element).find((scope) => elements.has(scope));
+  return (level && elements.get(level)) ?? null;
+}
+
+/**
+ * Returns the first element called `name` of each level, such as each Representation. Reads the manifest only once for
+ * all levels, because there may be thousands.
+ */
+function mapFirstElements(manifest: Document, name: string, attribute: string): ElementsByLevel {
+  const elements = new Map<Element, Element>();
+  for (const element of Array.from(manifest.getElementsByTagName(name))) {
+    if (attribute && !element.getAttribute(attribute)) continue;
+    const level = listScopes(element.parentElement).find(({ tagName }) => LEVELS.includes(tagName));
+    if (level && !elements.has(level)) elements.set(level, element);
   }
-  return null;
+  return elements;
 }
 
 /**
@@ -27,9 +58,12 @@ export function findElement(element: Element, name: string, attribute?: string):
  * With `elementName`, starts at the nearest element of that name that has a value.
  */
 export function findAttribute(element: Element, name: string, elementName?: string): string {
-  let scope = elementName ? findElement(element, elementName, name) : element;
-  while (scope && !scope.getAttribute(name)) scope = scope.parentElement;
-  return scope?.getAttribute(name) ?? '';
+  const start = elementName ? findElement(element, elementName, name) : element;
+  for (const scope of listScopes(start)) {
+    const value = scope.getAttribute(name);
+    if (value) return value;
+  }
+  return '';
 }
 
 export function readInteger(text: string | null): number {

@@ -1,20 +1,14 @@
-import { parseByteRange } from '../segments/byte-range';
+import { MANIFEST_SEGMENTS } from '../../base/values/list-limits';
 import { Cuepoint, type CuepointEvent } from '../segments/live-metadata';
-import { MAX_LISTED_SEGMENTS, SegmentRecord } from '../segments/segment-index';
-import { findAttribute, parseTimestamp, readInteger } from './mpd-values';
+import { MAX_LISTED_SEGMENTS, type SegmentRecord } from '../segments/segment-index';
+import type { SegmentListIndex } from '../segments/segment-list-index';
+import { fillTemplate, type TimelineEntry } from './listed-segments';
+import { findAttribute, listChildren, listScopes, parseTimestamp, readInteger } from './mpd-values';
 
 const CUEPOINT_EVENTS: readonly string[] = ['predictStart', 'start', 'continue', 'stop'];
 
-/** A segment in a manifest's list of segments ("timeline"). Times are seconds. */
-export interface TimelineEntry {
-  sequenceNumber: number;
-  start: number;
-  durationSecs: number;
-  /** When the segment reached the service, in seconds since 1970. NaN if unknown. */
-  ingestionTime: number;
-  /** The segment's start time as it stands in the manifest. NaN if it is 0. */
-  timelineTime: number;
-}
+/** To write a segment down takes about as long as to add it to the lists of this many streams. */
+const RECORD_COST = 10;
 
 /**
  * One list of segments ("timeline") in a manifest, over all refreshes of the manifest. Remembers the last segment, so
@@ -30,9 +24,13 @@ export class SegmentTimelineState {
   /** Whether the manifest has a template for the segments' URLs instead of a list of them. */
   isTemplate = false;
   mediaTemplate = '';
+  /** The new segments, as the latest stream has got them, and what they were written down for. */
+  records: readonly SegmentRecord[] = [];
+  recordsKey: readonly unknown[] = [];
 
-  update(timeline: Element, nonzeroFirstStart: boolean): void {
-    const segments = Array.from(timeline.getElementsByTagName('S'));
+  /** Reads the timeline's new segments. Stops when `entries` has as many as `limit`. */
+  update(timeline: Element, nonzeroFirstStart: boolean, limit = MAX_LISTED_SEGMENTS): void {
+    const segments = listChildren(timeline, 'S');
     this.skipCount = 0;
     this.isTemplate = false;
     this.mediaTemplate = '';
@@ -67,7 +65,7 @@ export class SegmentTimelineState {
       number += known;
       timelineTime += known * duration;
       ingestionTime += known * (duration + ingestionDelay);
-      for (let i = known; i < count && this.entries.length < MAX_LISTED_SEGMENTS; i++) {
+      for (let i = known; i < count && this.entries.length < limit; i++) {
         this.addEntry({
           sequenceNumber: number,
           start,
@@ -93,7 +91,6 @@ export class SegmentTimelineState {
     return cuepoints;
   }
 
-  /** Returns the URL of one segment: fills its values into the template. "$$" stands for a dollar sign. */
   fillMediaTemplate(
     representationId: string,
     bandwidth: number,
@@ -101,16 +98,14 @@ export class SegmentTimelineState {
     time: number,
     template = this.mediaTemplate,
   ): string {
-    const values: [string, string | number][] = [
-      ['$RepresentationID$', representationId],
-      ['$Number$', number],
-      ['$Bandwidth$', bandwidth],
-      ['$Time$', time],
-    ];
-    return template
-      .split('$$')
-      .map((part) => values.reduce((text, [name, value]) => text.replace(name, () => String(value)), part))
-      .join('$');
+    return fillTemplate(template, representationId, bandwidth, number, time);
+  }
+
+  /** Forgets the new segments of the latest manifest. */
+  clearEntries(): void {
+    this.entries = [];
+    this.records = [];
+    this.recordsKey = [];
   }
 
   private addEntry(entry: TimelineEntry): void {
@@ -131,7 +126,7 @@ function makeCuepoint(segment: Element, start: number, duration: number): Cuepoi
 }
 
 /** Returns the id of an AdaptationSet. If it has none, returns its MIME type instead. */
-function getAdaptationSetKey(set: Element | null): string {
+function getAdaptationSetKey(set: Element | undefined): string {
   return set?.getAttribute('id') || set?.getAttribute('mimetype') || set?.getAttribute('mimeType') || '';
 }
 
@@ -144,6 +139,18 @@ export class SegmentTimelineSet {
   private periodTimeline: SegmentTimelineState | undefined;
   private readonly adaptationSetTimelines = new Map<string, SegmentTimelineState>();
   private readonly representationTimelines = new Map<string, SegmentTimelineState>();
+  /** The timelines that have new segments. */
+  private readonly updated = new Set<SegmentTimelineState>();
+  /** How many more segments of the current manifest are read. */
+  private unread = MANIFEST_SEGMENTS;
+  /** How many more segments the streams can list. */
+  private unlisted = RECORD_COST * MANIFEST_SEGMENTS;
+
+  /** Called before each manifest is read. */
+  startManifest(): void {
+    this.unread = MANIFEST_SEGMENTS;
+    this.unlisted = RECORD_COST * MANIFEST_SEGMENTS;
+  }
 
   getPeriodTimeline(): SegmentTimelineState {
     this.periodTimeline ??= new SegmentTimelineState();
@@ -163,7 +170,10 @@ export class SegmentTimelineSet {
     for (const timeline of Array.from(period.getElementsByTagName('SegmentTimeline'))) {
       const state = this.getTimelineOfLevel(timeline.parentElement?.parentElement);
       if (!state) return;
-      state.update(timeline, nonzeroFirstStart);
+      const { length } = state.entries;
+      this.updated.add(state);
+      state.update(timeline, nonzeroFirstStart, Math.min(length + this.unread, MAX_LISTED_SEGMENTS));
+      this.unread -= state.entries.length - length;
       cuepoints.push(...state.takeCuepoints());
     }
     this.cuepoints.push(...cuepoints.sort((a, b) => a.start - b.start));
@@ -173,8 +183,7 @@ export class SegmentTimelineSet {
    * Returns the list of segments for a Representation: its own or, if it has none, that of its AdaptationSet or Period.
    */
   findTimeline(representation: Element): SegmentTimelineState | undefined {
-    let set = representation.parentElement;
-    while (set && set.tagName !== 'AdaptationSet') set = set.parentElement;
+    const set = listScopes(representation).find(({ tagName }) => tagName === 'AdaptationSet');
     return (
       this.representationTimelines.get(representation.getAttribute('id') ?? '') ??
       this.adaptationSetTimelines.get(getAdaptationSetKey(set)) ??
@@ -182,14 +191,32 @@ export class SegmentTimelineSet {
     );
   }
 
+  /**
+   * Adds the timeline's new segments to a stream. `write` writes them down. Streams with the same `source` share them if
+   * their lists end alike, because each segment's time continues the list.
+   */
+  addNewSegments(
+    index: SegmentListIndex,
+    timeline: SegmentTimelineState,
+    source: readonly unknown[],
+    write: (entries: readonly TimelineEntry[]) => SegmentRecord[],
+  ): void {
+    const key = [...source, index.getEndTime(), index.getLastSegmentNumber()];
+    if (!key.every((part, i) => Object.is(part, timeline.recordsKey[i]))) {
+      timeline.recordsKey = key;
+      timeline.records = write(timeline.entries.slice(0, this.unlisted / RECORD_COST));
+      this.unlisted -= (RECORD_COST - 1) * timeline.records.length;
+    }
+    const { records } = timeline;
+    if (records.length > this.unlisted) return;
+    this.unlisted -= records.length;
+    index.appendSegments(records);
+  }
+
   /** Removes the new segments of the latest manifest. Called once the streams have them. */
   clearTimelineEntries(): void {
-    const clear = (state: SegmentTimelineState) => {
-      state.entries = [];
-    };
-    if (this.periodTimeline) clear(this.periodTimeline);
-    this.adaptationSetTimelines.forEach(clear);
-    this.representationTimelines.forEach(clear);
+    for (const state of Array.from(this.updated)) state.clearEntries();
+    this.updated.clear();
   }
 
   private getTimelineOfLevel(level: Element | null | undefined): SegmentTimelineState | null {
@@ -213,27 +240,4 @@ function getOrCreate(states: Map<string, SegmentTimelineState>, key: string): Se
     states.set(key, state);
   }
   return state;
-}
-
-/**
- * Creates the record of a listed segment. With `selfInit`, ignores the byte range: the whole segment is needed, because
- * it begins with its headers.
- */
-export function segmentFromSegmentUrl(segmentUrl: Element, entry: TimelineEntry, selfInit: boolean): SegmentRecord {
-  const mediaRange = (!selfInit && segmentUrl.getAttribute('mediaRange')) || '';
-  const isClosed = Number.parseInt(mediaRange.split('-')[1], 10) >= 0;
-  let url = segmentUrl.getAttribute('media') ?? '';
-  if (mediaRange && !isClosed) {
-    url = url ? `${url}${url.includes('?') ? '&' : '?'}range=${mediaRange}` : `range/${mediaRange}`;
-  }
-  return makeSegmentRecord(entry, url, isClosed ? parseByteRange(mediaRange) : null);
-}
-
-export function makeSegmentRecord(
-  entry: TimelineEntry,
-  url: string,
-  range: ReturnType<typeof parseByteRange> = null,
-): SegmentRecord {
-  const { sequenceNumber, start, durationSecs, ingestionTime, timelineTime } = entry;
-  return new SegmentRecord(sequenceNumber, start, durationSecs, ingestionTime, url, range, timelineTime || 0);
 }

@@ -1,8 +1,10 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { RequestOptions } from '../../base/net/requests';
+import { MANIFEST_SEGMENTS } from '../../base/values/list-limits';
 import { ManifestlessRepresentation } from '../representations/manifestless';
 import type { SegmentListRepresentation } from '../representations/segment-list';
 import { SegmentRecord } from '../segments/segment-index';
+import type { SegmentListIndex } from '../segments/segment-list-index';
 import { createManifestFromFormats } from './adaptive-formats';
 import { setManifestReaders } from './manifest-readers';
 import { readMpd, readPeriod } from './mpd-parser';
@@ -119,6 +121,22 @@ describe('live MPD', () => {
   });
 });
 
+test('segments that streams share are written down once, and endless lists have an end', () => {
+  const list =
+    '<SegmentTemplate media="$RepresentationID$/$Number$"><SegmentTimeline><S d="5" r="99999"/></SegmentTimeline>';
+  const sets = Array.from({ length: 20 }, (_, i) => {
+    const streams = ['a', 'b'].map((id) => `<Representation id="${id}${i}"/>`).join('');
+    return `<AdaptationSet id="${i}" mimeType="video/mp4">${list}</SegmentTemplate>${streams}</AdaptationSet>`;
+  });
+  const manifest = new StreamManifest();
+  manifest.parseManifestResponse(makeResponse(`<MPD><Period>${sets.join('')}</Period></MPD>`));
+  const [a, b] = ['a0', 'b0'].map((id) => manifest.streams[id].index as SegmentListIndex);
+  expect([a.getSegmentCount(), a.getSourceUrl(7), b.getSourceUrl(7)]).toEqual([50_000, 'a0/7', 'b0/7']);
+  expect(a.getSegment(7)).toBe(b.getSegment(7));
+  const records = new Set(manifest.getStreamList().flatMap(({ index }) => (index as SegmentListIndex).segments));
+  expect(records.size).toBeLessThanOrEqual(MANIFEST_SEGMENTS);
+});
+
 test('on-demand MPD', () => {
   const manifest = new StreamManifest('', null, true);
   manifest.parseManifestResponse(
@@ -158,6 +176,7 @@ test('segments that are parts of one file are fetched by their ranges', () => {
 
 test.each([
   ['a page', '<html><body>Sorry</body></html>'],
+  ['an MPD with entities', `<!DOCTYPE MPD [<!ENTITY e "<Period/>">]>${makeLiveMpd(100, 5, 'SegmentList')}`],
   ['an MPD cut short', makeLiveMpd(100, 5, 'SegmentList').slice(0, -20)],
 ])('%s is a failed load', async (_, text) => {
   const manifest = new StreamManifest();

@@ -1,3 +1,4 @@
+import { parseValidXml } from '../../base/dom/xml-documents';
 import { Disposable } from '../../base/events/disposable';
 import { type RequestOptions, sendAjaxRequest, sendPostRequest } from '../../base/net/requests';
 import { isServiceUrl } from '../../base/net/trusted-urls';
@@ -70,7 +71,7 @@ export class AnnotationRequests extends Disposable {
       withCredentials: true,
       queryParams: this.config.playerStyle === 'gaming' ? { ...queryParams, gaming: '1' } : queryParams,
       formParams,
-      onSuccess: ({ responseXML }) => this.accept(responseXML),
+      onSuccess: ({ responseText }) => this.accept(parseValidXml(responseText)),
       onComplete: (ended: XMLHttpRequest) => this.pending.delete(ended),
     };
     const request = sendAjaxRequest(url, options);

@@ -1,3 +1,5 @@
+import { CARD_LIST_ENTRIES } from '../../base/values/list-limits';
+
 /** The address of a link, and how it opens. */
 export interface AnnotationLink {
   readonly value: string;
@@ -177,6 +179,7 @@ export function toRecord(value: unknown): AnnotationData {
   return typeof value === 'object' && value && !Array.isArray(value) ? (value as AnnotationData) : {};
 }
 
+/** Returns the list's first entries, as many as any real list has. */
 export function toList(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
+  return Array.isArray(value) ? value.slice(0, CARD_LIST_ENTRIES) : [];
 }

@@ -1,20 +1,25 @@
 import { expect, test } from 'vitest';
+import { CARDS } from '../../base/values/list-limits';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { AnnotationsModule } from './annotations-module';
 
-const CARD = '<annotation id="a" type="card"><data>{"card_type": "simple", "title": "A"}</data></annotation>';
+const makeCards = (count: number) =>
+  Array.from({ length: count }, (_, i) => {
+    return `<annotation id="${i}" type="card"><data>{"card_type": "simple", "title": "A"}</data></annotation>`;
+  }).join('');
 
 test.each([
-  ['annotation-editor', true, 1],
-  ['', undefined, 0],
-])('a page with the style "%s" brings annotations of its own: %s', (ps, answer, count) => {
+  ['annotation-editor', 1, true, 1],
+  ['annotation-editor', CARDS + 20, true, CARDS],
+  ['', 1, undefined, 0],
+])('a page with the style "%s" brings %i cards of its own', (ps, given, answer, count) => {
   const application = new FakeApplication({ ps });
   const { rootView } = application;
   rootView.insertIntoPlayerLayer = (element) => void rootView.element.appendChild(element);
   const module = new AnnotationsModule(new PlayerModuleApi(application));
   const countCards = () => rootView.element.querySelectorAll('.iv-card').length;
-  expect(module.applyOption('loadCustomAnnotationsXml', `<document>${CARD}</document>`)).toBe(answer);
+  expect(module.applyOption('loadCustomAnnotationsXml', `<document>${makeCards(given)}</document>`)).toBe(answer);
   expect(countCards()).toBe(count);
   module.dispose();
   expect(countCards()).toBe(0);

@@ -3,6 +3,7 @@ import { parseXmlDocument } from '../../base/dom/xml-documents';
 import { logVisualElementAttach } from '../../base/logging/screen-logging';
 import { getCurrentCsn } from '../../base/logging/screen-state';
 import { getRootVisualElement } from '../../base/logging/visual-elements';
+import { ANNOTATIONS, CARDS } from '../../base/values/list-limits';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { AnnotationsModule as AnnotationsModuleContract } from '../../player/modules/module-types';
@@ -140,18 +141,24 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   private processAnnotationDocument(document: Document, isTimed = false): void {
     this.logDocumentVisualElement(document);
     const onPicture: LegacyAnnotation[] = [];
+    const counts = new Map<string, number>();
     for (const element of Array.from(document.getElementsByTagName('annotation'))) {
       try {
         const annotation = parseAnnotation(element);
         if (!annotation) continue;
-        const handler = this.handlers.get(annotation.type);
-        if (handler) handler(annotation);
-        else onPicture.push(annotation);
+        const { type } = annotation;
+        const handler = this.handlers.get(type);
+        const count = (counts.get(type) ?? 0) + 1;
+        counts.set(type, count);
+        if (!handler) onPicture.push(annotation);
+        else if (count <= CARDS) handler(annotation);
       } catch {
         // Skips an annotation that can't be read.
       }
     }
-    if (onPicture.length) this.getOrCreateLegacyAnnotations().addAnnotations(onPicture, isTimed);
+    if (onPicture.length) {
+      this.getOrCreateLegacyAnnotations().addAnnotations(onPicture.slice(0, ANNOTATIONS), isTimed);
+    }
     setElementClass(this.root.element, 'iv-module-loaded', true);
   }
 

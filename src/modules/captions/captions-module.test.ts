@@ -242,8 +242,7 @@ test('a list of tracks that did not come is asked for again', () => {
   module.toggleCaptions();
   const [, request] = FakeRequest.sent;
   const list = '<l><track lang_code="fr" lang_translated="French" formats="1,3"/><target lang_code="it"/></l>';
-  Object.assign(request, { responseXML: new DOMParser().parseFromString(list, 'text/xml') });
-  request.answer(200);
+  request.answer(200, list);
   expect([getTrack(), getLastUrl()]).toEqual(['French', expect.stringMatching(/type=track&lang=fr.*fmt=3/)]);
   expect(module.applyOption('translationLanguages')).toMatchObject([{ languageCode: 'it' }]);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { CARD_LIST_ENTRIES } from '../../../base/values/list-limits';
 import { parseEndscreenRenderer } from './endscreen-data';
 
 const parse = (...renderers: (object | undefined)[]) =>
@@ -28,6 +29,11 @@ test('cards keep their numbers when others can’t be shown', () => {
     { id: 'element-0', title: 'One text' },
     { id: 'element-3', title: '', imageUrl: '' },
   ]);
+});
+
+test('an endless end screen has an end', () => {
+  const cards = Array.from({ length: CARD_LIST_ENTRIES + 1 }, () => ({ style: 'VIDEO' }));
+  expect(parse(...cards)).toHaveLength(CARD_LIST_ENTRIES);
 });
 
 const text = (simpleText: string) => ({ simpleText });

@@ -12,6 +12,8 @@ export interface ControllerHost {
   readonly bus: AnnotationBus;
   /** Creates what the viewer sees of an annotation. Returns null if the annotation is never visible. */
   createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null;
+  /** Whether one more annotation may show. */
+  hasRoom(): boolean;
   /** Called each time the annotation has to show or hide, even if nothing changes by that. */
   onShownOrHidden(controller: AnnotationController): void;
 }
@@ -59,6 +61,7 @@ export class AnnotationController extends Disposable {
   }
 
   private showAnnotationNow(): void {
+    if (!this.isVisible && !this.host.hasRoom()) return;
     this.isVisible = true;
     // Created on first use, because many annotations are never shown.
     if (!this.view) {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SHOWN_ANNOTATIONS } from '../../../base/values/list-limits';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
@@ -79,6 +80,16 @@ test('each trigger has conditions and delays of its own', () => {
   bus.publish('annotationMouseOut', source.a);
   vi.advanceTimersByTime(3000);
   expect(getShownIds()).toEqual([]);
+});
+
+test('annotations that show each other in a ring stop when enough are shown', () => {
+  const count = SHOWN_ANNOTATIONS + 20;
+  const makeTrigger = (i: number) => `<trigger><condition state="shown" ref="${(i + 1) % count}"/></trigger>`;
+  const ring = Array.from({ length: count }, (_, i) => parse(String(i), makeTrigger(i) + onRollOver('0'), ['1']));
+  annotations.addAnnotations(ring, false);
+  annotations.bus.publish('annotationMouseOver', ring[0]);
+  expect(getShownIds()).toHaveLength(SHOWN_ANNOTATIONS);
+  annotations.bus.publish('annotationMouseOut', ring[0]);
 });
 
 test('an annotation takes the place of an earlier one with its id', () => {

@@ -1,6 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { EventPublisher } from '../../../base/events/event-publisher';
 import { isServicePage } from '../../../base/net/trusted-urls';
+import { SHOWN_ANNOTATIONS } from '../../../base/values/list-limits';
 import { getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { Layer } from '../../../player/view/layers';
@@ -22,6 +23,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   readonly bus = this.registerDisposable(new EventPublisher<AnnotationTopics>());
   private readonly root = getPlayerRootElement(this.api);
   private readonly controllers = new Map<string, AnnotationController>();
+  private readonly shown = new Set<AnnotationController>();
   private readonly cues = this.registerDisposable(new CueActions(this.api, this.context.playerType));
   private readonly picture = this.registerDisposable(
     new UiElement({ tag: 'div', classes: ['zvp-iv-video-content', 'video-legacy-annotations'] }),
@@ -73,7 +75,9 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     const added = new Map<string, LegacyAnnotation>();
     for (const annotation of annotations.filter(canBeShown)) {
       const { id } = annotation;
-      this.controllers.get(id)?.dispose();
+      const replaced = this.controllers.get(id);
+      if (replaced) this.shown.delete(replaced);
+      replaced?.dispose();
       this.controllers.set(id, new AnnotationController(this, annotation));
       added.set(id, annotation);
     }
@@ -85,6 +89,10 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null {
     const region = firstRegion(annotation);
     return region && annotation.type !== MARKER ? new AnnotationView(this, annotation, region) : null;
+  }
+
+  hasRoom(): boolean {
+    return this.shown.size < SHOWN_ANNOTATIONS;
   }
 
   findAnnotation(id: string): LegacyAnnotation | undefined {
@@ -128,7 +136,10 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     this.bus.publish(getConditionTopic(state, id), holds);
   }
 
-  onShownOrHidden({ annotation, isVisible }: AnnotationController): void {
+  onShownOrHidden(controller: AnnotationController): void {
+    const { annotation, isVisible } = controller;
+    if (isVisible) this.shown.add(controller);
+    else this.shown.delete(controller);
     this.publishTriggerCondition('shown', isVisible, annotation.id);
     this.runAnnotationActions(annotation, isVisible ? 'shown' : 'hidden');
   }

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { box, bytes } from '../../../media/test-bytes';
 import type { CaptionTextCue } from '../windows/caption-cues';
 import { listWindows, TestTrack } from './test-cues';
@@ -78,6 +78,24 @@ test.each([
   }
 });
 
+test.each([
+  [
+    'format 1',
+    '<a><text>&lt;b&gt;A&lt;/b&gt;</text><text>B &amp;amp; C</text></a>',
+    ['0-0 A {"bold":true}', '0-0 B & C'],
+  ],
+  [
+    'WebVTT',
+    `${vtt.replace('Hello', '&lt;A')}\n${vtt.slice(8).replace('Hello', 'B&nbsp;C')}`,
+    ['1000-2000 <A', '1000-2000 B\xa0C'],
+  ],
+])('%s: the whole file takes a single run of the slow parser of the browser', (_name, file, texts) => {
+  const parse = vi.spyOn(DOMParser.prototype, 'parseFromString');
+  expect(new TestTrack().read(file)).toEqual(texts);
+  expect(parse).toHaveBeenCalledTimes(1);
+  parse.mockRestore();
+});
+
 describe('formats 1 and 2', () => {
   test.each([
     ['t="1500" start="9" d="20" dur="9"', 'A', ['1500-1520 A']],
@@ -92,9 +110,14 @@ describe('formats 1 and 2', () => {
       ['0-0 A {"color":"#ff0","italic":true}', '0-0 +B'],
     ],
     ['', 'Salt &amp; pepper', ['0-0 Salt & pepper']],
-    ['', 'It&amp;#39;s', ["0-0 It's"]],
+    ['', '&lt;p id="1"&gt;A&lt;br/&gt;B&lt;/p &gt;', ['0-0 A', '0-0 +B']],
+    ['', 'I &amp;lt;3 &lt;b&gt;you&lt;/b&gt;', ['0-0 I <3', '0-0 +you {"bold":true}']],
   ])('a text with %s and the content %j', (attributes, text, texts) => {
     expect(new TestTrack().read(`<a>\n<text ${attributes}>${text}</text>\n</a>`)).toEqual(texts);
+  });
+
+  test.each(['I <3 you', '<b>A', 'A</b>', '<b><i>A</b></i>', 'A&nbsp;B'])('%s is no markup', (text) => {
+    expect(new TestTrack().read(`<a><text><![CDATA[${text}]]></text></a>`)).toEqual([`0-0 ${text}`]);
   });
 
   test('all texts of format 1 share one window', () => {

@@ -1,3 +1,4 @@
+import { parseValidXml } from '../../../base/dom/xml-documents';
 import { logError } from '../../../base/logging/error-log';
 import type { CaptionTrack } from '../../../media/language-tracks';
 import { findMp4Box } from '../../../media/mp4/box-reader';
@@ -9,7 +10,6 @@ import { Format1Parser } from './format-1';
 import { Format2Parser } from './format-2';
 import { Format3Parser } from './format-3';
 import { isRawCaptionData, RawCaptionParser } from './raw-captions';
-import { readXml } from './text-element';
 import { WebVttParser } from './webvtt';
 
 /** Matches language tags whose language or script is written from right to left. */
@@ -45,7 +45,7 @@ export function parseCaptionContent(
 }
 
 function readText(text: string): CaptionContent | undefined {
-  return text.startsWith('WEBVTT') ? text : readXml(text);
+  return text.startsWith('WEBVTT') ? text : parseValidXml(text)?.documentElement;
 }
 
 /**

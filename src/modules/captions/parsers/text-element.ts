@@ -1,4 +1,4 @@
-import { parseXmlDocument } from '../../../base/dom/xml-documents';
+import { decodeCharacterReferences } from '../../../base/dom/xml-documents';
 import { type CaptionPenStyle, CaptionTextCue } from '../windows/caption-cues';
 import { readColor, readDecimal, readInteger, readSeconds } from './attributes';
 
@@ -13,35 +13,42 @@ export const TAG_STYLES: ReadonlyMap<string, CaptionPenStyle> = /* @__PURE__ */ 
   ['u', { underline: true }],
 ]);
 
-/** Splits a text at its inline markup. If the markup isn't well-formed, the text stays as it is. */
+const NAME = '[:a-zA-Z_\\u0080-\\uffff][-.:\\w\\u0080-\\uffff]*';
+/** Matches "<b>", "</b>", "<br/>" and `<font color="#fff">`: a slash, the name, the attributes, and a slash. */
+const TAG = /* @__PURE__ */ new RegExp(`<(/?)(${NAME})((?:\\s+${NAME}\\s*=\\s*(?:"[^"<]*"|'[^'<]*'))*)\\s*(/?)>`);
+/** Matches what isn't allowed between tags. */
+const BROKEN_TEXT = /<|&(?!(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);)/;
+const COLOR = /\scolor\s*=\s*["'](.*?)["']/;
+
+/**
+ * Splits a text at its inline markup. If the markup isn't well-formed, the text stays as it is. The browser's XML parser
+ * isn't used, because starting it for each of a file's texts takes seconds.
+ */
 function splitMarkup(text: string): StyledText[] {
   const plain = text ? [{ text, penStyle: null }] : [];
   if (!/[<&]/.test(text)) return plain;
-  const root = readXml(`<html>${text}</html>`);
-  if (!root) return plain;
   const texts: StyledText[] = [];
-  collectTexts(root, {}, texts);
-  return texts;
-}
-
-/** Returns the root element, or undefined if the text isn't well-formed XML: browsers then return an error document. */
-export function readXml(text: string): Element | undefined {
-  const document = parseXmlDocument(text);
-  return document.getElementsByTagName('parsererror').length ? undefined : document.documentElement;
-}
-
-function collectTexts(element: Element, outer: CaptionPenStyle, texts: StyledText[]): void {
-  const style = { ...outer, ...getMarkupStyle(element) };
-  const penStyle = Object.keys(style).length ? style : null;
-  for (const child of Array.from(element.childNodes)) {
-    if (child instanceof Element) collectTexts(child, style, texts);
-    else if (child instanceof Text) texts.push({ text: child.data, penStyle });
+  const openTags: { name: string; penStyle: CaptionPenStyle | null }[] = [{ name: '', penStyle: null }];
+  const pieces = text.split(TAG);
+  for (let i = 0; i < pieces.length; i += 5) {
+    const [words, slash, name, attributes, endSlash] = pieces.slice(i, i + 5);
+    const { name: openName, penStyle } = openTags[openTags.length - 1];
+    if (BROKEN_TEXT.test(words)) return plain;
+    if (words) texts.push({ text: decodeCharacterReferences(words), penStyle });
+    if (slash) {
+      if (name !== openName || attributes || endSlash) return plain;
+      openTags.pop();
+    } else if (name && !endSlash) {
+      const style = getMarkupStyle(name, attributes);
+      openTags.push({ name, penStyle: style ? { ...penStyle, ...style } : penStyle });
+    }
   }
+  return openTags.length === 1 ? texts : plain;
 }
 
-function getMarkupStyle(element: Element): CaptionPenStyle | undefined {
-  const color = element.tagName === 'font' && readColor(element.getAttribute('color'));
-  return color ? { color } : TAG_STYLES.get(element.tagName);
+function getMarkupStyle(name: string, attributes: string): CaptionPenStyle | undefined {
+  const color = name === 'font' && readColor(COLOR.exec(attributes)?.[1] ?? null);
+  return color ? { color } : TAG_STYLES.get(name);
 }
 
 /** Reads a timed text of format 1 or 2. Its first piece starts a new line, unless the element has `append`. */

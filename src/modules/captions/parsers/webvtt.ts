@@ -58,6 +58,7 @@ export class WebVttParser extends CaptionParser {
     const [, ...blocks] = `${text.replace(/\r\n?/g, '\n')}\n\n`.split(BLOCK_END);
     const cues: CaptionCue[] = [];
     for (const block of blocks) cues.push(...readBlock(block, startOffset, this.windowParams));
+    decodeReferences(cues);
     return cues;
   }
 }
@@ -108,7 +109,7 @@ function splitWords(text: string, start: number, end: number): Words[] {
     if (stamp) time = readStamp(stamp) < end ? readStamp(stamp) : time;
     else if (name) openTags.set(name, Math.max((openTags.get(name) ?? 0) + (slash ? -1 : 1), 0));
   }
-  return text.includes('&') ? decodeReferences(result) : result;
+  return result;
 }
 
 function getPenStyle(openTags: ReadonlyMap<string, number>): CaptionPenStyle | null {
@@ -118,11 +119,17 @@ function getPenStyle(openTags: ReadonlyMap<string, number>): CaptionPenStyle | n
 }
 
 /** Replaces references such as "&nbsp;" by their characters, as in a page. A bare "&" stays. */
-function decodeReferences(pieces: readonly Words[]): Words[] {
-  // Uses one document for all pieces, because creating one takes as long as parsing thousands of words.
-  const markup = pieces.map(({ words }) => `<p>${words.replace(/</g, '&lt;')}`).join('');
-  const { children } = new DOMParser().parseFromString(toTrustedHtml(markup), 'text/html').body;
-  return pieces.map((piece, i) => ({ ...piece, words: children[i]?.textContent ?? piece.words }));
+function decodeReferences(cues: readonly CaptionCue[]): void {
+  const found = cues.filter(
+    (cue) => cue instanceof CaptionTextCue && String(cue.text).includes('&'),
+  ) as CaptionTextCue[];
+  if (!found.length) return;
+  // Uses one document for the whole file, because creating one takes as long as parsing thousands of words.
+  const markup = found.map(({ text }) => `<p>${String(text).replace(/</g, '&lt;')}`).join('');
+  const paragraphs = new DOMParser().parseFromString(toTrustedHtml(markup), 'text/html').querySelectorAll('p');
+  found.forEach((cue, i) => {
+    cue.text = paragraphs[i]?.textContent ?? cue.text;
+  });
 }
 
 /** Converts a time such as "00:02.000" to milliseconds. */

@@ -1,4 +1,6 @@
+import { parseValidXml } from '../../../base/dom/xml-documents';
 import { addUrlParams, parseUrlQuery } from '../../../base/net/query-strings';
+import { CAPTION_TRACKS } from '../../../base/values/list-limits';
 import { CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import { CaptionFileSource } from './track-source';
 
@@ -27,10 +29,11 @@ export class TimedTextListSource extends CaptionFileSource {
       vssids: 1,
       ...(this.includeAutomatic && { asrs: 1 }),
     };
-    this.send(addUrlParams(this.baseUrl, params), ({ responseXML }) => {
+    this.send(addUrlParams(this.baseUrl, params), ({ responseText }) => {
+      const list = parseValidXml(responseText);
       // If the response isn't XML, the list counts as not loaded, and the next `load` requests it again.
-      if (!responseXML) return;
-      this.readList(responseXML, forBrowser);
+      if (!list) return;
+      this.readList(list, forBrowser);
       this.isListed = true;
       onListed();
     });
@@ -40,7 +43,8 @@ export class TimedTextListSource extends CaptionFileSource {
     for (const element of Array.from(list.getElementsByTagName('track'))) {
       this.trackList.addTrack(readTrack(element, forBrowser));
     }
-    this.translationLanguages = Array.from(list.getElementsByTagName('target')).map(readTranslationLanguage);
+    const targets = Array.from(list.getElementsByTagName('target')).slice(0, CAPTION_TRACKS);
+    this.translationLanguages = targets.map(readTranslationLanguage);
   }
 
   override getTrackUrl(track: CaptionTrack): string {

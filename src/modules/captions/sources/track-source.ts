@@ -1,6 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { sendAjaxRequest } from '../../../base/net/requests';
 import { RetryTimer } from '../../../base/timing/retry-timer';
+import { CAPTION_TRACKS } from '../../../base/values/list-limits';
 import type { AudioTrack, CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import type { CaptionParser } from '../parsers/caption-parser';
 
@@ -104,17 +105,20 @@ export interface TrackRecord {
 }
 
 export class CaptionTrackList {
-  private readonly ordinary: CaptionTrack[] = [];
-  private readonly automatic: CaptionTrack[] = [];
+  // Keys are the tracks as texts, which are equal if the tracks look the same to the viewer.
+  private readonly ordinary = new Map<string, CaptionTrack>();
+  private readonly automatic = new Map<string, CaptionTrack>();
 
   /** Adds the track, unless the list has one that looks the same to the viewer. */
   addTrack(track: CaptionTrack): void {
     const tracks = track.kind === 'asr' ? this.automatic : this.ordinary;
-    if (!tracks.some((known) => known.equals(track))) tracks.push(track);
+    const key = String(track);
+    if (tracks.size < CAPTION_TRACKS && !tracks.has(key)) tracks.set(key, track);
   }
 
   listTracks(includeAutomatic: boolean): CaptionTrack[] {
-    return includeAutomatic ? [...this.ordinary, ...this.automatic] : this.ordinary.slice();
+    const tracks = Array.from(this.ordinary.values());
+    return includeAutomatic ? [...tracks, ...Array.from(this.automatic.values())] : tracks;
   }
 
   /** Returns the track of this language whose other fields match the record best. */
