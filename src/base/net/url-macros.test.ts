@@ -13,6 +13,11 @@ test.each([
   expect(fillUrlMacros('/p?x=[X]', { X: value })).toBe(expected);
 });
 
+test('an address takes no more values than a server accepts', () => {
+  const value = 'a'.repeat(40_000);
+  expect(fillUrlMacros('/[X][X][Y]', { X: value, Y: 1 })).toBe(`/${value}[X][Y]`);
+});
+
 test('only the given names are macros', () => {
   expect(fillUrlMacros('/[constructor]', {})).toBe('/[constructor]');
 });

@@ -1,4 +1,4 @@
-import { MANIFEST_SEGMENTS } from '../../base/values/list-limits';
+import { MAX_MANIFEST_SEGMENTS } from '../../base/values/list-limits';
 import { Cuepoint, type CuepointEvent } from '../segments/live-metadata';
 import { MAX_LISTED_SEGMENTS, type SegmentRecord } from '../segments/segment-index';
 import type { SegmentListIndex } from '../segments/segment-list-index';
@@ -142,14 +142,14 @@ export class SegmentTimelineSet {
   /** The timelines that have new segments. */
   private readonly updated = new Set<SegmentTimelineState>();
   /** How many more segments of the current manifest are read. */
-  private unread = MANIFEST_SEGMENTS;
+  private unread = MAX_MANIFEST_SEGMENTS;
   /** How many more segments the streams can list. */
-  private unlisted = RECORD_COST * MANIFEST_SEGMENTS;
+  private unlisted = RECORD_COST * MAX_MANIFEST_SEGMENTS;
 
   /** Called before each manifest is read. */
   startManifest(): void {
-    this.unread = MANIFEST_SEGMENTS;
-    this.unlisted = RECORD_COST * MANIFEST_SEGMENTS;
+    this.unread = MAX_MANIFEST_SEGMENTS;
+    this.unlisted = RECORD_COST * MAX_MANIFEST_SEGMENTS;
   }
 
   getPeriodTimeline(): SegmentTimelineState {

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { RequestOptions } from '../../base/net/requests';
-import { MANIFEST_SEGMENTS } from '../../base/values/list-limits';
+import { MAX_MANIFEST_SEGMENTS } from '../../base/values/list-limits';
 import { ManifestlessRepresentation } from '../representations/manifestless';
 import type { SegmentListRepresentation } from '../representations/segment-list';
 import { SegmentRecord } from '../segments/segment-index';
@@ -134,7 +134,7 @@ test('segments that streams share are written down once, and endless lists have 
   expect([a.getSegmentCount(), a.getSourceUrl(7), b.getSourceUrl(7)]).toEqual([50_000, 'a0/7', 'b0/7']);
   expect(a.getSegment(7)).toBe(b.getSegment(7));
   const records = new Set(manifest.getStreamList().flatMap(({ index }) => (index as SegmentListIndex).segments));
-  expect(records.size).toBeLessThanOrEqual(MANIFEST_SEGMENTS);
+  expect(records.size).toBeLessThanOrEqual(MAX_MANIFEST_SEGMENTS);
 });
 
 test('on-demand MPD', () => {

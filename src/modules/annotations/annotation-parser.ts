@@ -1,6 +1,6 @@
 import { getNodeText } from '../../base/dom/xml-documents';
 import { sanitizeUrl } from '../../base/net/safe-urls';
-import { TRIGGERS } from '../../base/values/list-limits';
+import { MAX_TRIGGERS } from '../../base/values/list-limits';
 import {
   type AnchoredRegion,
   type AnnotationAction,
@@ -46,7 +46,7 @@ export function parseAnnotation(element: Element): LegacyAnnotation | null {
     itct: values.text('itct'),
     text: readPlainText(findChild(element, 'TEXT')),
     actions: findChildren(element, 'action').map(parseAction).filter(isPresent),
-    triggers: findChildren(element, 'trigger').slice(0, TRIGGERS).map(parseTrigger).filter(isPresent),
+    triggers: findChildren(element, 'trigger').slice(0, MAX_TRIGGERS).map(parseTrigger).filter(isPresent),
     segment: parseSegment(findChild(element, 'segment')),
     appearance: parseAppearance(findChild(element, 'appearance')),
     isPlayerRelative: values.text('coordinate_system') === 'player_relative',

@@ -1,4 +1,4 @@
-import { CARD_LIST_ENTRIES } from '../../base/values/list-limits';
+import { MAX_CARD_LIST_ENTRIES } from '../../base/values/list-limits';
 
 /** The address of a link, and how it opens. */
 export interface AnnotationLink {
@@ -181,5 +181,5 @@ export function toRecord(value: unknown): AnnotationData {
 
 /** Returns the list's first entries, as many as any real list has. */
 export function toList(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value.slice(0, CARD_LIST_ENTRIES) : [];
+  return Array.isArray(value) ? value.slice(0, MAX_CARD_LIST_ENTRIES) : [];
 }

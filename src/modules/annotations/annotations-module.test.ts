@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CARDS } from '../../base/values/list-limits';
+import { MAX_CARDS } from '../../base/values/list-limits';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { AnnotationsModule } from './annotations-module';
@@ -11,7 +11,7 @@ const makeCards = (count: number) =>
 
 test.each([
   ['annotation-editor', 1, true, 1],
-  ['annotation-editor', CARDS + 20, true, CARDS],
+  ['annotation-editor', MAX_CARDS + 20, true, MAX_CARDS],
   ['', 1, undefined, 0],
 ])('a page with the style "%s" brings %i cards of its own', (ps, given, answer, count) => {
   const application = new FakeApplication({ ps });

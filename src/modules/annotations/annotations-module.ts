@@ -3,7 +3,7 @@ import { parseXmlDocument } from '../../base/dom/xml-documents';
 import { logVisualElementAttach } from '../../base/logging/screen-logging';
 import { getCurrentCsn } from '../../base/logging/screen-state';
 import { getRootVisualElement } from '../../base/logging/visual-elements';
-import { ANNOTATIONS, CARDS } from '../../base/values/list-limits';
+import { MAX_ANNOTATIONS, MAX_CARDS } from '../../base/values/list-limits';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { AnnotationsModule as AnnotationsModuleContract } from '../../player/modules/module-types';
@@ -151,13 +151,13 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
         const count = (counts.get(type) ?? 0) + 1;
         counts.set(type, count);
         if (!handler) onPicture.push(annotation);
-        else if (count <= CARDS) handler(annotation);
+        else if (count <= MAX_CARDS) handler(annotation);
       } catch {
         // Skips an annotation that can't be read.
       }
     }
     if (onPicture.length) {
-      this.getOrCreateLegacyAnnotations().addAnnotations(onPicture.slice(0, ANNOTATIONS), isTimed);
+      this.getOrCreateLegacyAnnotations().addAnnotations(onPicture.slice(0, MAX_ANNOTATIONS), isTimed);
     }
     setElementClass(this.root.element, 'iv-module-loaded', true);
   }

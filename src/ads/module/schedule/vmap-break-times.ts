@@ -1,3 +1,9 @@
+import { serializeXml } from '../../../base/dom/xml-documents';
+import { MAX_AD_BREAKS } from '../../../base/values/list-limits';
+
+/** Characters that all copies of a break may have together. */
+const MAX_COPIED_LENGTH = 2_000_000;
+
 /**
  * Converts "1:30" or "00:00:05.5" to milliseconds. Returns undefined for names such as "start", and for invalid texts.
  */
@@ -32,7 +38,8 @@ export function expandVmapBreakTimes({ documentElement }: XMLDocument): void {
   const template = Array.from(documentElement.children).find((child) => child.getAttribute('timeOffset') === '#1');
   if (!template) return;
   const breakTimes = takeBreakTimes(template);
-  const copies = breakTimes.map((offset, i) => cloneVmapBreakWithOffset(template, offset, i + 1));
+  const maxCopies = Math.min(MAX_AD_BREAKS, MAX_COPIED_LENGTH / serializeXml(template).length);
+  const copies = breakTimes.slice(0, maxCopies).map((offset, i) => cloneVmapBreakWithOffset(template, offset, i + 1));
   template.replaceWith(...copies);
 }
 

@@ -39,14 +39,14 @@ export class VmapFadeController extends Disposable {
     if (![...breaks.values()].some(isLinearBreak)) return false;
 
     const room = Math.max(Math.abs(fadeOutStart), Math.abs(fadeInStart));
-    const times = [...breaks.keys()];
-    breaks.forEach((element, time) => {
-      const isCrowded = times.some((other) => other !== time && Math.abs(other - time) <= room);
+    const times = [...breaks.keys()].sort((a, b) => a - b);
+    times.forEach((time, i) => {
+      const isCrowded = time - times[i - 1] <= room || times[i + 1] - time <= room;
       const shifted = Math.round((time + fadeOutStart + fadeOutDuration) / 1000);
       const moments = [time, 1000 * shifted, time + fadeOutStart, time + fadeInStart];
       if (isCrowded || !moments.every((moment) => moment > 0 && moment < this.videoLength)) return;
       this.ownTimes.set(shifted, time);
-      element.setAttribute('timeOffset', formatVmapTimeOffset(1000 * shifted));
+      breaks.get(time)!.setAttribute('timeOffset', formatVmapTimeOffset(1000 * shifted));
     });
     return this.ownTimes.size > 0;
   }

@@ -18,6 +18,22 @@ test('texts, links, pictures and frames of an ad stay', () => {
   );
 });
 
+const blurred = 'filter:blur(9px)';
+
+test.for<[what: string, markup: string, selector: string, count: number]>([
+  ['frames', '<iframe></iframe>'.repeat(2400), 'iframe', 10],
+  ['pictures', '<img>'.repeat(4900), 'img', 100],
+  ['cells', '<table><td colspan="1000" rowspan="2">', '[colspan="30"][rowspan="2"]', 1],
+  ['long filter', `<p style="${blurred + ' blur(9px)'.repeat(30_000)}">x`, 'p:not([style*="filter"])', 1],
+  ['filters', `<p style="${blurred}">x`.repeat(100), '[style*="filter"]', 10],
+  ['columns in columns', '<div style="columns:9">'.repeat(50), '[style*="columns"]', 1],
+  ['inline blocks in each other', '<b style="display:inline-block">'.repeat(500), 'b', 100],
+  ['attributes', `<p ${Array.from({ length: 200_000 }, (_, i) => `a${i}`).join(' ')}>x`, 'p', 1],
+  ["picture's data", `<p style="background:url(data:image/png;base64,${'A'.repeat(100_000)})">`, '[style*="AAA"]', 1],
+])('%s: what an ad needs stays, but no more than browsers can bear', ([, markup, selector, count]) => {
+  expect(cleanMarkup(markup).querySelectorAll(selector)).toHaveLength(count);
+});
+
 test.for<[markup: string, cleaned?: string]>([
   ['<img src="data:," onerror="hit()">', `<img src="${INERT_AD_URL}">`],
   ['<p onclick="hit()" onpointerenter="hit()" id="player" name="x" class="zvp-button" data-a="b">x</p>', '<p>x</p>'],

@@ -19,6 +19,8 @@ addEventListener('click', ({ target }) => {
 
 /** A companion that consists of an ad server's markup. */
 export class HtmlCompanionCreative extends CompanionCreative {
+  private isVisible: boolean | undefined;
+
   constructor(id: string, size: Size, creativeType: string | undefined, markup: string) {
     super(id, size, 'Html', creativeType, markup);
   }
@@ -27,8 +29,8 @@ export class HtmlCompanionCreative extends CompanionCreative {
    * Whether there is anything to see. The player removes scripts, so markup that only consists of them has no content.
    */
   protected override hasContent(): boolean {
-    const content = cleanMarkup(this.resource);
-    return Boolean(content.textContent?.trim() || content.querySelector('img, iframe, hr, [bgcolor], [style]'));
+    this.isVisible ??= isVisible(cleanMarkup(this.resource));
+    return this.isVisible;
   }
 
   /**
@@ -52,6 +54,24 @@ export class HtmlCompanionCreative extends CompanionCreative {
     const wrapper = this.buildCreativeWrapper(content);
     // Cuts off what is larger than the companion: it could cover the player and take its clicks.
     if (this.width > 0 && this.height > 0) wrapper.style.overflow = 'hidden';
+    else cutOffAroundContent(wrapper, content);
     return wrapper;
   }
+}
+
+const isVisible = (content: DocumentFragment) =>
+  Boolean(content.textContent?.trim() || content.querySelector('img, iframe, hr, [bgcolor], [style]'));
+
+/**
+ * Gives a companion of unknown size that of its content, and cuts off what is further away. Shadows and buttons at its
+ * edges stay.
+ */
+function cutOffAroundContent(wrapper: HTMLElement, content: HTMLElement): void {
+  Object.assign(wrapper.style, { display: 'flow-root', clipPath: 'inset(-20px)' });
+  // Elements with the position "absolute" don't count for the size. If there are no others, changes the first one.
+  const isCounted = (node: Node) =>
+    node instanceof HTMLElement ? node.style.position !== 'absolute' : node.textContent?.trim();
+  const [first] = Array.from(content.children) as HTMLElement[];
+  if (!first || Array.from(content.childNodes).some(isCounted)) return;
+  Object.assign(first.style, { position: 'relative', display: first.style.display || 'block' });
 }

@@ -47,13 +47,24 @@ test('a companion keeps its other forms', () => {
   expect(creative.getFittedElement().querySelector('img')!.src).toBe(image.content);
 });
 
-test('markup keeps to its place', () => {
-  const content = '<a href="#" style="position:absolute;top:0;width:999px;height:999px">x</a>';
-  const element = createResourceCreative('a', size, [{ resourceType: 'Html', content }]).getElement();
+test.each([size, { width: 0, height: 0 }])('markup keeps to its place: $width x $height', (known) => {
+  const link = '<a href="#" style="position:absolute;top:0;width:999px;height:999px">x</a>';
+  const content = `<p style="width:300px;height:50px">x</p>${link}`;
+  const element = createResourceCreative('a', known, [{ resourceType: 'Html', content }]).getElement();
   document.body.appendChild(element);
   const { bottom, left, top } = element.getBoundingClientRect();
   expect(element.contains(document.elementFromPoint(left + 1, top + 1))).toBe(true);
-  expect(element.contains(document.elementFromPoint(left + 1, bottom + 1))).toBe(false);
+  expect(element.contains(document.elementFromPoint(left + 1, bottom + 21))).toBe(false);
+  element.remove();
+});
+
+test('markup without a size is as large as its content, wherever this stands', () => {
+  const content = '<a style="position:absolute;bottom:0;width:300px;height:50px">x</a>';
+  const element = createResourceCreative('a', { width: 0, height: 0 }, [
+    { resourceType: 'Html', content },
+  ]).getElement();
+  document.body.appendChild(element);
+  expect(element.offsetHeight).toBe(50);
   element.remove();
 });
 

@@ -1,3 +1,4 @@
+import { MAX_EVENT_PINGS } from '../../../base/values/list-limits';
 import { getFlagIgnoreCase } from '../../boolean-flags';
 import { trackedEventNames } from '../core/ad-events';
 import { adsSdkSettings } from '../core/settings';
@@ -40,7 +41,7 @@ export class AdEventTracker {
   readonly trackingEvents = new TrackingEvents();
   /** How much of the ad was seen, by event. Used if the newest report for an event comes too late. */
   readonly viewabilityByEvent = new Map<string, string>();
-  private readonly impressionUrls: string[] = [];
+  private readonly impressionUrls = new Set<string>();
   private isImpressionSent = false;
   private readonly pingedEvents = new Set<string>();
   /** Events whose tracking requests must not reveal the page's address. */
@@ -66,7 +67,7 @@ export class AdEventTracker {
     const urls = getFlagIgnoreCase(ad.selectedCreative?.adParameters ?? {}, 'rm')
       ? ad.impressionUrls
       : ad.getImpressionUrlsOfChain();
-    this.impressionUrls.push(...urls.filter((url, i) => urls.indexOf(url) === i && !this.impressionUrls.includes(url)));
+    for (const url of urls) this.impressionUrls.add(url);
   }
 
   addCreativeTracking(creative: Creative, eventNames: readonly string[]): void {
@@ -126,9 +127,9 @@ export class AdEventTracker {
   private sendTrackedEvent(type: string, urls: readonly string[], report: ViewabilityReport): void {
     const viewability = report.viewability === 'timeout' ? this.viewabilityByEvent.get(type) : undefined;
     const completed = viewability ? { ...report, viewability } : report;
-    if (type === 'impression' && !this.isImpressionSent && this.impressionUrls.length > 0) {
+    if (type === 'impression' && !this.isImpressionSent && this.impressionUrls.size > 0) {
       this.isImpressionSent = true;
-      this.send(type, this.impressionUrls, completed);
+      this.send(type, [...this.impressionUrls], completed);
     }
     if (urls.length === 0 || !this.mayPingTrackingEvent(type)) return;
     this.pingedEvents.add(type);
@@ -153,7 +154,7 @@ export class AdEventTracker {
   private send(type: string, urls: readonly string[], viewability: ViewabilityReport): void {
     const pageSignals = adsSdkSettings.embeddedInPlayer ? undefined : getActivityMonitor().pageSignals;
     const isPrivate = adsSdkSettings.hideReferrerForVendorPings && this.privateEvents.has(type);
-    for (const url of urls) {
+    for (const url of urls.slice(0, MAX_EVENT_PINGS)) {
       sendTrackingPing(url, this.buildMacros(url, viewability), { viewability, pageSignals, isPrivate });
     }
   }

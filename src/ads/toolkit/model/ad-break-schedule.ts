@@ -1,3 +1,4 @@
+import { MAX_AD_BREAKS, MAX_ADS } from '../../../base/values/list-limits';
 import type { AdsRequest } from './ads-request';
 
 /** One of the sources from which a break gets its ads. */
@@ -23,11 +24,12 @@ export class CuePointSchedule {
 
   /**
    * Adds sources of ads to the break at this time. If there is no break at this time, creates one, even if `sources` is
-   * empty.
+   * empty. Leaves out breaks and sources that are too many.
    */
   addAdsAtTimeOffset(sources: readonly AdBreakSource[], offset: number): void {
     if (Number.isNaN(offset)) throw new Error('Incorrect time offset.');
-    if (!this.breaks.has(offset)) this.breaks.set(offset, []);
-    this.breaks.get(offset)!.push(...sources);
+    if (!this.breaks.has(offset) && this.breaks.size < MAX_AD_BREAKS) this.breaks.set(offset, []);
+    const known = this.breaks.get(offset);
+    known?.push(...sources.slice(0, MAX_ADS - known.length));
   }
 }

@@ -2,6 +2,7 @@ import type { DomHandler, DomListenerGroup, DomListenerRecord } from '../../../b
 import { addUrlParams } from '../../../base/net/query-strings';
 import { toWebUrl } from '../../../base/net/safe-urls';
 import { flatMap } from '../../../base/values/flat-map';
+import { MAX_TRACKING_FRAMES } from '../../../base/values/list-limits';
 import { hasOwn } from '../../../base/values/own-properties';
 import { getFlagIgnoreCase } from '../../boolean-flags';
 import { adsSdkSettings } from '../core/settings';
@@ -252,7 +253,7 @@ export class CompanionCreative extends ResourceCreative {
   protected buildTrackingFrames(): HTMLElement[] {
     if (!this.isCompanion) return [];
     const entries = flatMap(['start', 'creativeview'], (eventName) => this.getChainTrackingEntries(eventName));
-    return entries.map(({ url }) => {
+    return entries.slice(0, MAX_TRACKING_FRAMES).map(({ url }) => {
       const frame = document.createElement('iframe');
       frame.id = `iframe${Math.floor(Math.random() * 1e9)}`;
       frame.style.cssText = 'border:0;vertical-align:bottom;display:block;width:0;height:0';

@@ -9,23 +9,26 @@ export interface TrackingUrl {
 
 /** Tracking addresses by event name. Letter case doesn't count. */
 export class TrackingEvents {
-  private readonly entries: TrackingUrl[] = [];
+  private readonly entries = new Map<string, TrackingUrl[]>();
 
   isEmpty(): boolean {
-    return this.entries.length === 0;
+    return this.entries.size === 0;
   }
 
   addTrackingUrl(eventName: string, url: string, offset?: TimeOffset): void {
-    this.entries.push({ eventName: eventName.toLowerCase(), url, offset });
+    this.addTrackingEntries([{ eventName: eventName.toLowerCase(), url, offset }]);
   }
 
   addTrackingEntries(entries: readonly TrackingUrl[]): void {
-    this.entries.push(...entries);
+    for (const entry of entries) {
+      const known = this.entries.get(entry.eventName);
+      if (known) known.push(entry);
+      else this.entries.set(entry.eventName, [entry]);
+    }
   }
 
   getTrackingEntries(eventName: string): TrackingUrl[] {
-    const name = eventName.toLowerCase();
-    return this.entries.filter((entry) => entry.eventName === name);
+    return [...(this.entries.get(eventName.toLowerCase()) ?? [])];
   }
 
   getTrackingUrls(eventName: string): string[] {

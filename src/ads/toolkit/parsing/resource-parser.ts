@@ -1,5 +1,6 @@
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import { flatMap } from '../../../base/values/flat-map';
+import { MAX_AD_ICONS, MAX_CREATIVES } from '../../../base/values/list-limits';
 import { buildCompanionEntry, type CreativeAttributes, createResourceCreative } from '../creatives/resource-choice';
 import type { CompanionEntry, CompanionGroup } from '../model/companion-entry';
 import { type CompanionCreative, getCreativeKind, type VastResource } from '../model/resource-creatives';
@@ -112,6 +113,7 @@ export function parseIcons(element: Element): VastIcon[] {
 
 /** Reads an icon. Leaves out icons without a resource. Ignores unknown elements, which newer ad servers may send. */
 function parseIcon(element: Element, icons: VastIcon[]): void {
+  if (icons.length >= MAX_AD_ICONS) return;
   const { resources, clickThroughUrl, clickTrackingUrls, viewTrackingUrls } = readContent(element, iconReaders);
   if (resources.length === 0) return;
   const { apiFramework, size } = readCreativeAttributes(element);
@@ -138,7 +140,7 @@ function parseIcon(element: Element, icons: VastIcon[]): void {
  */
 export function parseNonLinearAds(element: Element): CompanionCreative[] {
   readChildren(element, element, { NonLinear: null, TrackingEvents: null }, refuseElement);
-  const creatives = getChildrenNamed(element, 'NonLinear').map(parseNonLinear);
+  const creatives = getChildrenNamed(element, 'NonLinear').slice(0, MAX_CREATIVES).map(parseNonLinear);
   const list = getLastChildNamed(element, 'TrackingEvents');
   const trackingEvents = list ? parseTrackingEvents(list) : new TrackingEvents();
   if (creatives.length === 0 && !trackingEvents.isEmpty()) {
@@ -170,12 +172,18 @@ function parseNonLinear(element: Element): CompanionCreative {
 
 /** Reads the ad's companions (banners beside the player). Ignores unknown elements in them. */
 export function parseCompanionAds(element: Element, sequence: number): CompanionGroup {
-  const entries = flatMap(getChildrenNamed(element, 'Companion'), (companion): CompanionEntry[] => {
-    const { resources, clickThroughUrl, clickTrackingUrls, trackingEvents } = readContent(companion, companionReaders);
-    if (resources.length === 0) return [];
-    const attributes = readCreativeAttributes(companion);
-    return [buildCompanionEntry(attributes, clickThroughUrl, clickTrackingUrls, sequence, trackingEvents, resources)];
-  });
+  const entries = flatMap(
+    getChildrenNamed(element, 'Companion').slice(0, MAX_CREATIVES),
+    (companion): CompanionEntry[] => {
+      const { resources, clickThroughUrl, clickTrackingUrls, trackingEvents } = readContent(
+        companion,
+        companionReaders,
+      );
+      if (resources.length === 0) return [];
+      const attributes = readCreativeAttributes(companion);
+      return [buildCompanionEntry(attributes, clickThroughUrl, clickTrackingUrls, sequence, trackingEvents, resources)];
+    },
+  );
   return { entries, required: normalizeCompanionRequired(element.getAttribute('required')) };
 }
 

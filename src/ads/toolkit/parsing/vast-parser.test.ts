@@ -78,6 +78,20 @@ test('what lies over the video and beside it', () => {
   ]);
 });
 
+test('endless lists end', () => {
+  const icon = (_: unknown, i: number) => `<Icon program="${i}"><StaticResource>a</StaticResource></Icon>`;
+  const icons = `<Icons>${Array.from({ length: 100 }, icon).join('')}</Icons>`;
+  const creatives = `<Creative><Linear>${icons}</Linear></Creative><Creative><NonLinearAds>${'<NonLinear/>'.repeat(500)}</NonLinearAds></Creative>`;
+  const ads = parse(
+    `<Ad><InLine><AdSystem/>${'<Error>e</Error>'.repeat(50)}<Creatives>${creatives}</Creatives></InLine></Ad>`.repeat(
+      60,
+    ),
+  );
+  expect(ads).toHaveLength(50);
+  expect([ads[0].errorUrls.length, ads[0].creatives.length]).toEqual([20, 101]);
+  expect(ads[0].getLinearCreative()!.icons).toHaveLength(20);
+});
+
 test.for<[body: string, message: string, version?: string]>([
   ['<Ad/>', 'Invalid VAST version', '5.0'],
   ['<Error>http://ads.example/none</Error>', 'The VAST response document is empty.'],

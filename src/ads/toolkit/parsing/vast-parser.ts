@@ -1,3 +1,4 @@
+import { MAX_ADS, MAX_CREATIVES, MAX_ERROR_PINGS } from '../../../base/values/list-limits';
 import { hasOwn } from '../../../base/values/own-properties';
 import { adErrors, createAdLoadError } from '../core/ad-errors';
 import type { CompanionGroup } from '../model/companion-entry';
@@ -21,7 +22,12 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   if (!firstAd) throw createAdLoadError(adErrors.emptyVast);
   if (getChildrenNamed(getAdBody(firstAd), 'AdSystem').length !== 1) throw createAdLoadError(adErrors.malformedVast);
   const ads: VastAd[] = [];
-  readChildren(root, ads, { Ad: (element) => ads.push(parseAd(element, version)) }, refuseElement);
+  readChildren(
+    root,
+    ads,
+    { Ad: (element) => ads.length < MAX_ADS && ads.push(parseAd(element, version)) },
+    refuseElement,
+  );
   return ads;
 }
 
@@ -54,7 +60,7 @@ const adReaders: ElementReaders<VastAd> = {
     if (isParseableUrl(url)) ad.impressionUrls.push(url);
   },
   Error: (element, ad) => {
-    ad.errorUrls.push(readText(element));
+    if (ad.errorUrls.length < MAX_ERROR_PINGS) ad.errorUrls.push(readText(element));
   },
   VASTAdTagURI: (element, ad) => {
     const wrapper = element.parentElement!;
@@ -92,6 +98,7 @@ const creativeParsers: Readonly<Record<string, (element: Element, sequence: numb
 };
 
 function parseCreative(element: Element, parsed: ParsedCreatives): void {
+  if (parsed.creatives.length + parsed.companionGroups.length >= MAX_CREATIVES) return;
   const [form, duplicate] = Array.from(element.children).filter(({ tagName }) => hasOwn(creativeParsers, tagName));
   if (duplicate) refuseDuplicate(duplicate);
   if (!form) return;

@@ -47,6 +47,13 @@ test('a bumper at several times; what else the service says holds at the first',
   expect(breaks.get(-1)).toEqual([{ ...bumper, request: expect.objectContaining({ adTagUrl: 'a' }) }]);
 });
 
+test('a schedule ends after 500 breaks, and each of them after 50 tags', () => {
+  const start = `<vmap:AdBreak timeOffset="start">${tag('a')}</vmap:AdBreak>`.repeat(60);
+  const others = Array.from({ length: 600 }, (_, i) => `<vmap:AdBreak timeOffset="0:0:${i}"/>`);
+  const breaks = parse(start + others.join(''));
+  expect([breaks.size, breaks.get(0)!.length]).toEqual([500, 50]);
+});
+
 test.for<[breaks: string, message: string]>([
   ['', 'The response does not contain any valid ads.'],
   ['<vmap:AdBreak timeOffset="50%"/>', 'Cannot parse the timeOffset value for the adslist response: 50%.'],

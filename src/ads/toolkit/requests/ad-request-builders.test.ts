@@ -29,6 +29,11 @@ test('parameters in the path: the publisher\'s own stay, "ord" comes last and la
   expect(timed.toString()).toBe(text);
 });
 
+test('a parameter may have any number of values', () => {
+  const values = Array.from({ length: 200_000 }, (_, i) => `u=${i}`);
+  expect(new AdTagUrl(`//a.example/ad;${values.join(';')}`).getPathParam('u')).toHaveLength(200_000);
+});
+
 test.for<[name: string, tag: string, request: Partial<AdsRequest>, expected: RegExp]>([
   ['a foreign tag stays', 'http://a.example/tag?x=[y]&z', {}, /^http:\/\/a\.example\/tag\?x=\[y\]&z$/],
   ['one server has https', 'HTTP://x.rondel.example/a?b', {}, /^https:\/\/x\.rondel\.example\/a\?b$/],

@@ -4,7 +4,7 @@ import { flatMap } from '../../../base/values/flat-map';
 export class AdTagUrl {
   private readonly address: string;
   /** Values by parameter. They are encoded, as in the address. */
-  private readonly pathParams = new Map<string, readonly string[]>();
+  private readonly pathParams = new Map<string, Set<string>>();
 
   /** Reads the path of the address. Its query and its fragment are ignored. */
   constructor(url: string) {
@@ -17,30 +17,31 @@ export class AdTagUrl {
   private readParam(text: string): void {
     const mark = text.indexOf('=');
     if (mark < 1) return;
-    const [name, value] = [decodeText(text.slice(0, mark)), text.slice(mark + 1)];
-    const known = this.pathParams.get(name) ?? [];
-    if (!known.includes(value)) this.pathParams.set(name, [...known, value]);
+    const name = decodeText(text.slice(0, mark));
+    const values = this.pathParams.get(name) ?? new Set();
+    this.pathParams.set(name, values.add(text.slice(mark + 1)));
   }
 
   getPathParam(name: string): string[] | undefined {
-    return this.pathParams.get(name)?.map(decodeText);
+    const values = this.pathParams.get(name);
+    return values && [...values].map(decodeText);
   }
 
   setPathParam(name: string, ...values: readonly unknown[]): void {
-    if (name.trim()) this.pathParams.set(name, values.map(encodeValue));
+    if (name.trim()) this.pathParams.set(name, new Set(values.map(encodeValue)));
   }
 
   /**
    * Returns the address. The number "ord" comes last and makes the request unique. It stays the same in later calls.
    */
   toString(): string {
-    const ord = this.pathParams.get('ord') ?? [String(Date.now())];
+    const ord = this.pathParams.get('ord') ?? new Set([String(Date.now())]);
     this.pathParams.delete('ord');
     const params = flatMap([...this.pathParams], ([name, values]) =>
-      values.map((value) => `${encodeValue(name)}=${value}`),
+      [...values].map((value) => `${encodeValue(name)}=${value}`),
     );
     this.pathParams.set('ord', ord);
-    return [this.address, ...params, `ord=${ord[0]}`].join(';');
+    return [this.address, ...params, `ord=${[...ord][0]}`].join(';');
   }
 }
 

@@ -4,6 +4,7 @@ import { fillUrlMacros } from '../../../base/net/url-macros';
 import { splitUrl } from '../../../base/net/url-parts';
 import { engagementHostSuffix, knownSecurePattern, plainHttpPattern } from '../../../base/page/ad-server-settings';
 import { servicePattern, serviceProtocol, upgradeToHttps } from '../../../base/page/service-settings';
+import { MAX_EVENT_PINGS } from '../../../base/values/list-limits';
 import { getAdsExperimentRegistry } from '../core/experiments';
 import { getPageUrlSignals } from '../core/page-signals';
 import { adsSdkSettings } from '../core/settings';
@@ -58,7 +59,7 @@ export function sendTrackingPings(
   macros: MacroValues = {},
   viewability?: ViewabilityReport,
 ): void {
-  for (const url of urls) sendTrackingPing(url, macros, { viewability });
+  for (const url of urls.slice(0, MAX_EVENT_PINGS)) sendTrackingPing(url, macros, { viewability });
 }
 
 export function sendTrackingPing(url: string, macros?: MacroValues, details: TrackingDetails = {}): void {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CARD_LIST_ENTRIES } from '../../../base/values/list-limits';
+import { MAX_CARD_LIST_ENTRIES } from '../../../base/values/list-limits';
 import { parseEndscreenRenderer } from './endscreen-data';
 
 const parse = (...renderers: (object | undefined)[]) =>
@@ -32,8 +32,8 @@ test('cards keep their numbers when others can’t be shown', () => {
 });
 
 test('an endless end screen has an end', () => {
-  const cards = Array.from({ length: CARD_LIST_ENTRIES + 1 }, () => ({ style: 'VIDEO' }));
-  expect(parse(...cards)).toHaveLength(CARD_LIST_ENTRIES);
+  const cards = Array.from({ length: MAX_CARD_LIST_ENTRIES + 1 }, () => ({ style: 'VIDEO' }));
+  expect(parse(...cards)).toHaveLength(MAX_CARD_LIST_ENTRIES);
 });
 
 const text = (simpleText: string) => ({ simpleText });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { SHOWN_ANNOTATIONS } from '../../../base/values/list-limits';
+import { MAX_SHOWN_ANNOTATIONS } from '../../../base/values/list-limits';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
@@ -83,12 +83,12 @@ test('each trigger has conditions and delays of its own', () => {
 });
 
 test('annotations that show each other in a ring stop when enough are shown', () => {
-  const count = SHOWN_ANNOTATIONS + 20;
+  const count = MAX_SHOWN_ANNOTATIONS + 20;
   const makeTrigger = (i: number) => `<trigger><condition state="shown" ref="${(i + 1) % count}"/></trigger>`;
   const ring = Array.from({ length: count }, (_, i) => parse(String(i), makeTrigger(i) + onRollOver('0'), ['1']));
   annotations.addAnnotations(ring, false);
   annotations.bus.publish('annotationMouseOver', ring[0]);
-  expect(getShownIds()).toHaveLength(SHOWN_ANNOTATIONS);
+  expect(getShownIds()).toHaveLength(MAX_SHOWN_ANNOTATIONS);
   annotations.bus.publish('annotationMouseOut', ring[0]);
 });
 

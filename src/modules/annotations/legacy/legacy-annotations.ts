@@ -1,7 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { EventPublisher } from '../../../base/events/event-publisher';
 import { isServicePage } from '../../../base/net/trusted-urls';
-import { SHOWN_ANNOTATIONS } from '../../../base/values/list-limits';
+import { MAX_SHOWN_ANNOTATIONS } from '../../../base/values/list-limits';
 import { getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { Layer } from '../../../player/view/layers';
@@ -92,7 +92,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   }
 
   hasRoom(): boolean {
-    return this.shown.size < SHOWN_ANNOTATIONS;
+    return this.shown.size < MAX_SHOWN_ANNOTATIONS;
   }
 
   findAnnotation(id: string): LegacyAnnotation | undefined {

@@ -1,6 +1,6 @@
 import { parseValidXml } from '../../../base/dom/xml-documents';
 import { addUrlParams, parseUrlQuery } from '../../../base/net/query-strings';
-import { CAPTION_TRACKS } from '../../../base/values/list-limits';
+import { MAX_CAPTION_TRACKS } from '../../../base/values/list-limits';
 import { CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import { CaptionFileSource } from './track-source';
 
@@ -43,7 +43,7 @@ export class TimedTextListSource extends CaptionFileSource {
     for (const element of Array.from(list.getElementsByTagName('track'))) {
       this.trackList.addTrack(readTrack(element, forBrowser));
     }
-    const targets = Array.from(list.getElementsByTagName('target')).slice(0, CAPTION_TRACKS);
+    const targets = Array.from(list.getElementsByTagName('target')).slice(0, MAX_CAPTION_TRACKS);
     this.translationLanguages = targets.map(readTranslationLanguage);
   }
 

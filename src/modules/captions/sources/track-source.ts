@@ -1,7 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { sendAjaxRequest } from '../../../base/net/requests';
 import { RetryTimer } from '../../../base/timing/retry-timer';
-import { CAPTION_TRACKS } from '../../../base/values/list-limits';
+import { MAX_CAPTION_TRACKS } from '../../../base/values/list-limits';
 import type { AudioTrack, CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import type { CaptionParser } from '../parsers/caption-parser';
 
@@ -113,7 +113,7 @@ export class CaptionTrackList {
   addTrack(track: CaptionTrack): void {
     const tracks = track.kind === 'asr' ? this.automatic : this.ordinary;
     const key = String(track);
-    if (tracks.size < CAPTION_TRACKS && !tracks.has(key)) tracks.set(key, track);
+    if (tracks.size < MAX_CAPTION_TRACKS && !tracks.has(key)) tracks.set(key, track);
   }
 
   listTracks(includeAutomatic: boolean): CaptionTrack[] {

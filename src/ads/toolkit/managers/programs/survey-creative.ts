@@ -1,6 +1,7 @@
 import { parseXmlDocument, serializeXml } from '../../../../base/dom/xml-documents';
 import { addUrlParams } from '../../../../base/net/query-strings';
 import { surveyScriptPattern } from '../../../../base/page/ad-server-settings';
+import { MAX_EVENT_PINGS } from '../../../../base/values/list-limits';
 import { type AdsRenderingSettings, adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
 import { readUrlParams } from '../../core/url-params';
 import type { VastAd } from '../../model/vast-ad';
@@ -117,7 +118,7 @@ function describeWhyThisAd(info: WhyThisAdInfo): Record<string, string | undefin
 
 function addSurveyTracking(element: Element, { trackingEvents }: VastExtension): void {
   for (const name of trackedSurveyEvents) {
-    for (const url of trackingEvents.getTrackingUrls(name)) {
+    for (const url of trackingEvents.getTrackingUrls(name).slice(0, MAX_EVENT_PINGS)) {
       const tracking = element.ownerDocument.createElementNS(element.namespaceURI, name);
       tracking.textContent = url;
       element.appendChild(tracking);

@@ -55,7 +55,7 @@ export class CueTrackerEvent extends Event {
 /** Follows the content and reports which break is due. Each break plays once, even if the viewer seeks back. */
 export class CueTracker extends EventDispatcher {
   /** Sorted by time. A break after the content has the time -1, so it comes first. */
-  private entries: readonly CueEntry[] = [];
+  private entries: readonly CueEntry[];
   private timer: TimerHandle | undefined;
   private lastTime: number | undefined;
   private isNoticeShown = false;
@@ -69,11 +69,11 @@ export class CueTracker extends EventDispatcher {
     if (!(content.currentTime >= 0)) {
       throw createAdPlayError(adErrors.invalidValue, undefined, 'content', 'currentTime');
     }
-    for (const adBreak of breaks) this.addEntry(new CueEntry(adBreak));
+    this.entries = sortEntries(breaks.map((adBreak) => new CueEntry(adBreak)));
   }
 
   addEntry(entry: CueEntry): void {
-    this.entries = [...this.entries, entry].sort((a, b) => a.timeOffset - b.timeOffset);
+    this.entries = sortEntries([...this.entries, entry]);
   }
 
   getEntriesOf(adBreak: AdBreakController): CueEntry[] {
@@ -204,5 +204,7 @@ export class CueTracker extends EventDispatcher {
     super.releaseResources();
   }
 }
+
+const sortEntries = (entries: CueEntry[]) => entries.sort((a, b) => a.timeOffset - b.timeOffset);
 
 const isIndependent = ({ adBreak }: CueEntry) => adBreak.getBreakKind() === AdBreakKind.Independent;
