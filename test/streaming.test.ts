@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Browser, BrowserContextOptions, Page } from 'playwright';
 import { afterAll, beforeAll, expect, type TestContext, test } from 'vitest';
 import { LocalService } from '../service';
+import type { Fault } from '../service/faults';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { SlowNetwork } from '../tools/slow-network.mjs';
 import type { PlaybackSettings } from './fixtures/streaming-page';
@@ -248,6 +249,32 @@ test.concurrent.for<[string, object, string[]]>([
   bringMedia();
   await waitUntilPlaying(page, 40.5, 50);
   expect(await page.evaluate('streaming.errors')).toEqual(errors);
+});
+
+/** Replaces a part of the answer by zeros, as some caches do. */
+const blank = (start = 0, end?: number): Fault => ({
+  change: (answer) => ({ ...answer, body: Buffer.from(answer.body as Buffer).fill(0, start, end) }),
+});
+/** Goes on for over a minute after the requested bytes. */
+const endless: Fault = {
+  bytesPerSecond: 500_000,
+  change: (answer) => ({ ...answer, body: Buffer.concat([answer.body as Buffer, Buffer.alloc(50_000_000)]) }),
+};
+
+test.concurrent.for<[string, string[], Fault, Partial<PlaybackSettings>]>([
+  ['headers of the sound, twice', ['140', '140'], blank(), {}],
+  ['headers of WebM', ['247', '251'], blank(), { videoItags: ['247', '243'], audioItag: '251' }],
+  ['an init segment alone', ['137'], blank(0, 700), {}],
+  ['media after the headers', ['137'], blank(980), {}],
+  ['newest live segments', ['137', '140'], blank(), { isLive: true }],
+  ['answers that never end', ['137', '140'], endless, {}],
+])('damaged answers cost neither playback nor quality: %s', async ([_, itags, fault, settings], context) => {
+  const { page, service } = await openPage(context);
+  for (const itag of itags) service.misbehave({ kind: 'media', itag, count: 1, ...fault });
+  await play(page, { videoItags: ['137', '134'], ...settings });
+  await page.waitForFunction('streaming.element.played.length && streaming.element.played.end(0) > 8');
+  expect(await page.evaluate('streaming.formats.length')).toBe(1);
+  expect(await page.evaluate('streaming.errors.filter((error) => error.includes("fatal"))')).toEqual([]);
 });
 
 test.concurrent('while the buffer lasts, a busy service costs neither time nor quality, and hears no storm', async (context) => {

@@ -3,6 +3,8 @@ import type { MediaUrl } from './media-url';
 
 /** Longest pause between two tries, in milliseconds. */
 const MAX_PAUSE = 5000;
+/** After this many damaged answers in a row, the file itself is taken for damaged. */
+const MAX_DAMAGED_ANSWERS = 4;
 
 /**
  * The two addresses of one stream, and how many requests to them have failed. A redirect may replace either address.
@@ -13,6 +15,8 @@ export class MediaUrlFallback {
   fallback: MediaUrl | null = null;
   /** How many requests in a row have failed. */
   failureCount = 0;
+  /** How many answers in a row were damaged, although the server has reported success. */
+  damageCount = 0;
   /** Whether the last failure happened at the fallback address. */
   hasFallbackFailed = false;
   /** When the last request was sent, in milliseconds, as returned by `nowMs`. */
@@ -48,6 +52,17 @@ export class MediaUrlFallback {
     this.hasFallbackFailed = !!url && url === this.fallback;
     if (this.hasFallbackFailed) this.fallback = null;
     else this.primary = this.pristine.clone();
+  }
+
+  /**
+   * Counts a damaged answer as a failed request. Returns whether to send that request again. Caches and busy servers
+   * sometimes send damaged answers with a status of success.
+   */
+  countDamage(url: MediaUrl | undefined): boolean {
+    // The status has reset the number of failures.
+    this.failureCount = this.damageCount++;
+    this.countFailure(url);
+    return this.damageCount < MAX_DAMAGED_ANSWERS;
   }
 
   /** Replaces expired addresses by a new one for the same media. */

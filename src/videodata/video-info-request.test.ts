@@ -139,15 +139,17 @@ describe('the request for video information', () => {
       [200, damaged],
       [200, sampleVideoInfo],
     ]);
-    expect(events).toEqual(['manifest.net.connect false', 'dataloaded']);
+    expect(events).toEqual(['dataloaded']);
     expect(Object.keys(video.manifest!.streams)).toHaveLength(5);
   });
 
   test('takes answers of a service that never sends a player response', () => {
     expect(request([[200, `${withoutResponse}&rvs=1`]])[1]).toEqual(['dataloaded']);
-    // If the formats come last, they may have been cut short, so the request is repeated first.
-    const answers = Array.from({ length: 3 }, (): [number, string] => [200, withoutResponse]);
-    expect(request(answers)[1].pop()).toBe('dataloaded');
+    // If the formats come last, they may have been cut short, so the request is repeated once.
+    const answer: [number, string] = [200, withoutResponse];
+    const start = Date.now();
+    expect(request([answer, answer])[1]).toEqual(['dataloaded']);
+    expect(Date.now() - start).toBeLessThan(1000);
   });
 
   test('follows an answer that was asked for early and leads elsewhere', async () => {

@@ -14,7 +14,10 @@ import { findPlayerResponse } from './player-response';
 import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
-/** If the network fails the first request within this time, the request is repeated after `EARLY_RETRY_DELAY_MS`. */
+/**
+ * If the network fails the first request within this time, the request is repeated after `EARLY_RETRY_DELAY_MS`. So it is
+ * after an incomplete answer.
+ */
 const BRIEF_FAILURE_MS = 1000;
 const EARLY_RETRY_DELAY_MS = 500;
 
@@ -71,6 +74,7 @@ export class VideoInfoRequest {
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
   private hasRepeatedEarly = false;
+  private hasGotIncomplete = false;
   private readonly videoInfoRetryTimer: RetryTimer;
 
   constructor(private readonly video: RequestingVideo) {
@@ -128,10 +132,16 @@ export class VideoInfoRequest {
     if (video.isDisposed()) return;
     const { responseText } = request;
     const answer = parseAnswer(responseText);
-    // Takes an incomplete answer if the request isn't sent again: the service may have no more to say.
-    const mayRepeat = this.videoInfoRetryCount < this.settings!.maxRetries;
-    if (!answer || (mayRepeat && isIncomplete(answer, responseText))) {
+    if (!answer) {
       this.onVideoInfoError(request);
+      return;
+    }
+    const mayRepeat = !this.hasGotIncomplete && this.videoInfoRetryCount < this.settings!.maxRetries;
+    if (mayRepeat && isIncomplete(answer, responseText)) {
+      // The next answer is taken as it is: the service may have no more to say.
+      this.hasGotIncomplete = true;
+      this.videoInfoRetryCount++;
+      this.videoInfoRetryTimer.start(EARLY_RETRY_DELAY_MS);
       return;
     }
     video.isLoading = false;
@@ -211,7 +221,7 @@ function parseAnswer(text: string): PlayerArgs | null {
     // next line allows "%".
     const query = text.trim().replace(/^[?&]+/, '');
     const answer: PlayerArgs = /^[\w.%-]+[=&]/.test(query) ? parseQueryString(query) : {};
-    return answer.status === 'fail' || answer.player_response || namesFormats(answer) ? answer : null;
+    return answer.status || answer.player_response || namesFormats(answer) ? answer : null;
   } catch {
     return null;
   }

@@ -81,6 +81,13 @@ export abstract class Representation implements FragmentStream {
 
   processHeaderChunk(_chunk: MediaChunk): void {}
 
+  /** Call if the headers from `url` can't be read. They are requested again, unless that has failed too often. */
+  rejectHeaders(url: MediaUrl | undefined): void {
+    this.initData = null;
+    this.headersRequested = !this.urlFallback.countDamage(url);
+    if (this.headersRequested) this.errorCode = 'fmt.unparseable';
+  }
+
   /** Splits media into pieces of its segments. Only needed if it was requested before the index was known. */
   splitChunk(chunk: MediaChunk): MediaChunk[] {
     return [chunk];

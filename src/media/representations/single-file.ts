@@ -1,6 +1,6 @@
 import { isMp4Format, type MediaFormat } from '../media-format';
 import type { MediaUrl } from '../media-url';
-import { findSiblingBox, parseSidx } from '../mp4/box-reader';
+import { findSiblingBox, isValidBoxAt, parseSidx } from '../mp4/box-reader';
 import { Mp4BoxType } from '../mp4/box-types';
 import { SegmentRequestInfo } from '../segment-request-info';
 import { type ByteRange, byteRangeFromLength } from '../segments/byte-range';
@@ -110,8 +110,11 @@ export class SegmentBaseRepresentation extends Representation {
   }
 
   override processHeaderChunk(chunk: MediaChunk): void {
-    if (chunk.info.type === FragmentType.Init) this.initData ??= chunk.copyChunkBytes();
-    else if (chunk.info.type === FragmentType.Index) this.processIndexChunk(chunk);
+    if (chunk.info.type === FragmentType.Index) this.processIndexChunk(chunk);
+    // A damaged init segment is left out, so that it is requested again. For WebM, the index shows whether it is damaged.
+    else if (!isMp4Format(this.info) || isValidBoxAt(chunk.getChunkDataView(), 0)) {
+      this.initData ??= chunk.copyChunkBytes();
+    }
     if (!this.pendingCues || !this.initData) return;
     const cues = this.pendingCues;
     this.pendingCues = null;

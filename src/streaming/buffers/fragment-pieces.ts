@@ -44,12 +44,17 @@ export function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
   const [first] = request.info.fragments;
   const received = request.slicer?.lastDelivered;
   if ((received ?? first).isHeaderFragment()) return null;
-  const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received ?? first;
-  const marker = received
-    ? new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0)
-    : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
+  if (!received) return markStart(first);
+  const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received;
+  const marker = new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0);
   // The marker may be inside the segment.
-  marker.pieceStart = received ? received.pieceEnd : first.pieceStart;
-  marker.pieceEnd = marker.pieceStart;
+  marker.pieceStart = marker.pieceEnd = received.pieceEnd;
+  return marker;
+}
+
+/** Returns an empty piece that marks where `piece` starts. */
+export function markStart({ type, stream, range, sequenceNumber, startTime, offset, pieceStart }: FragmentInfo) {
+  const marker = new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
+  marker.pieceStart = marker.pieceEnd = pieceStart;
   return marker;
 }

@@ -10,7 +10,7 @@ import { AppendedFormats } from './appended-formats';
 import { BufferedMedia } from './buffered-media';
 import { DroppedAudio } from './dropped-audio';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
-import { covers, isSameEnd, isSamePiece, makeResumeMarker } from './fragment-pieces';
+import { covers, isSameEnd, isSamePiece, makeResumeMarker, markStart } from './fragment-pieces';
 import { fixInitSegment } from './init-segment-fixes';
 import { TOLERANCE } from './media-changes';
 import { MediaDataProcessor } from './media-data-processor';
@@ -100,13 +100,15 @@ export class StreamTrack {
   }
 
   private dispatchSlice(request: SegmentRequest, chunk: MediaChunk): void {
+    // If an earlier piece was damaged, the rest of the answer is dropped.
+    if (request.isDisposed()) return;
     switch (chunk.info.type) {
       case FragmentType.Init:
       case FragmentType.Index:
         this.feedSlice(chunk);
         break;
       case FragmentType.Media:
-        this.processor.queueProcessedChunks(request, chunk);
+        if (!this.fetchDamagedAgain(request, chunk)) this.processor.queueProcessedChunks(request, chunk);
         break;
       case FragmentType.Data:
         this.dispatchUnindexedMedia(request, chunk);
@@ -118,15 +120,38 @@ export class StreamTrack {
   private dispatchUnindexedMedia(request: SegmentRequest, chunk: MediaChunk): void {
     const representation = getRepresentation(chunk.info);
     if (!representation.isInitialized()) {
-      // The response began with the headers, but they couldn't be read: this format can't be played. The next format
-      // has to start from the beginning of the file.
-      representation.errorCode = 'fmt.unparseable';
+      // The response began with the headers, but they couldn't be read. So the track has to start from the beginning of
+      // the file.
+      this.dropAnswer(request);
       this.nextFragment = null;
+      representation.rejectHeaders(request.requestUrl?.base);
       return;
     }
     const parts = representation.splitChunk(chunk);
     if (isSamePiece(chunk.info, this.nextFragment)) this.nextFragment = parts[parts.length - 1].info;
     for (const part of parts) this.dispatchSlice(request, part);
+  }
+
+  /** If the data isn't media, makes the next request fetch it again. Returns false if that has failed too often. */
+  private fetchDamagedAgain(request: SegmentRequest, chunk: MediaChunk): boolean {
+    const { info } = chunk;
+    const { urlFallback } = info.stream;
+    if (chunk.verify()) {
+      urlFallback.damageCount = 0;
+      return false;
+    }
+    if (!urlFallback.countDamage(request.requestUrl?.base)) return false;
+    this.dropAnswer(request);
+    this.nextFragment = markStart(info);
+    // The number of the newest live segment is read from its data.
+    if (info.sequenceNumber < 0) this.headPending = true;
+    return true;
+  }
+
+  /** Drops a request that may have left the list already, and all later ones. */
+  private dropAnswer(request: SegmentRequest): void {
+    if (!this.requests.includes(request)) this.requests.unshift(request);
+    this.dropRequest(request);
   }
 
   /** Passes a piece of a file's headers on to the `Representation` that describes the file. */

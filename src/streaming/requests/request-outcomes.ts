@@ -119,8 +119,7 @@ export class RequestOutcomes {
     if (!this.loader.policy.killswitchMetadataEvents) this.loader.publish('metadata', representation);
     const isAllFetched = request.state === RequestState.Complete && !this.scheduler.isFetchingHeaders(representation);
     if (isAllFetched && representation.isRangeIndexed() && !representation.isInitialized()) {
-      // The headers are requested only once. They couldn't be read, so this format can't be played.
-      representation.errorCode = 'fmt.unparseable';
+      representation.rejectHeaders(request.requestUrl?.base);
     }
   }
 

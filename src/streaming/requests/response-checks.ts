@@ -6,7 +6,7 @@ import type { MediaTransport } from './media-transport';
 export type RequestErrorCode =
   'net.badstatus' | 'net.nocontent' | 'net.connect' | 'net.closed' | 'net.ssl' | 'net.timeout';
 
-const MAX_REDIRECT_BYTES = 2048;
+export const MAX_REDIRECT_BYTES = 2048;
 
 export function getStatusError(transport: MediaTransport): RequestErrorCode | null {
   if (transport.status >= 400) return 'net.badstatus';

@@ -19,6 +19,7 @@ import {
   getStatusError,
   isFormatUnavailable,
   looksLikeRedirect,
+  MAX_REDIRECT_BYTES,
   type RequestErrorCode,
   readRedirectTarget,
 } from './response-checks';
@@ -233,6 +234,11 @@ export class SegmentRequest {
     if (this.isDisposed() || !this.transport) return;
     const { timing, transport } = this;
     this.responseStatus = transport.status;
+    // The answer goes on behind the requested range, and may never end. A redirect may be longer than a short range.
+    if (this.requestedRange && bytes > Math.max(this.requestedRange.length, MAX_REDIRECT_BYTES)) {
+      this.abortRequest('net.closed');
+      return;
+    }
     this.sliceReceivedData(false);
 
     const time = timing.toPlausibleTime(reportedTime);
@@ -363,9 +369,13 @@ export class SegmentRequest {
   abortAsTimeout(countProbeTimeout: boolean): void {
     const host = this.getHostStats();
     if (countProbeTimeout && host) host.probeTimeouts++;
+    this.abortRequest('net.timeout');
+  }
+
+  private abortRequest(errorCode: RequestErrorCode): void {
     this.watchdog.stop();
     this.dropTransport();
-    this.failRequest('net.timeout');
+    this.failRequest(errorCode);
   }
 
   private setState(state: RequestState): void {
