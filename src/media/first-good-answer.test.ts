@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EarlyMediaRequest } from './early-picture';
 import { getFirstGoodAnswer } from './first-good-answer';
 
 beforeEach(() => {
@@ -37,7 +38,7 @@ async function race(answers: Answers, isSame = false, isWanted = true) {
     return send(name, signal!);
   });
   const request = {
-    onSent: (early?: object) => void (early && note('as sent by the page')),
+    onSent: (early?: EarlyMediaRequest) => void (early && note(`sent at ${early.sentTime - start}`)),
     getOtherUrl: () => 'other',
     onOtherHost: () => void note('other host'),
   };
@@ -55,7 +56,7 @@ test.each<[string, Answers, string]>([
   [
     'the page is answered late',
     { page: [1500, 200] },
-    '1000 own, 1500 as sent by the page, 1500 own cancelled, 1500 200 of page',
+    '1000 own, 1500 sent at 0, 1500 own cancelled, 1500 200 of page',
   ],
   ['the page is refused', { page: [300, 403], own: [50, 200] }, '300 own, 350 200 of own'],
   [
@@ -66,7 +67,7 @@ test.each<[string, Answers, string]>([
   [
     'the player loses its connection, and the page is answered before the other host answers',
     { page: [1500, 200], own: [50, 0], other: [800, 200] },
-    '1000 own, 1050 other, 1500 as sent by the page, 1500 other cancelled, 1500 200 of page',
+    '1000 own, 1050 other, 1500 sent at 0, 1500 other cancelled, 1500 200 of page',
   ],
   [
     'the first host is silent',
@@ -74,9 +75,14 @@ test.each<[string, Answers, string]>([
     '1000 own, 2000 other, 2050 other host, 2050 own cancelled, 2050 200 of other',
   ],
   [
+    'the player is answered late',
+    { own: [1200, 200] },
+    '1000 own, 2000 other, 2200 sent at 1000, 2200 other cancelled, 2200 200 of own',
+  ],
+  [
     'all are refused but the page, which is answered late',
     { page: [2000, 200], own: [50, 403], other: [50, 403] },
-    '1000 own, 1050 other, 2000 as sent by the page, 2000 200 of page',
+    '1000 own, 1050 other, 2000 sent at 0, 2000 200 of page',
   ],
   [
     'all are refused but the page, which is not answered',

@@ -84,8 +84,12 @@ export function getFirstGoodAnswer(
       const other = new AbortController();
       others.add(other);
       onSent();
-      follow(fetch(url, { credentials: 'include', signal: other.signal }), PATIENCE, () => {
+      const sentTime = nowMs();
+      const response = fetch(url, { credentials: 'include', signal: other.signal });
+      follow(response, PATIENCE, () => {
         others.delete(other);
+        // Another request was sent since: without this, the answer would seem faster than it was.
+        if (response !== latest) onSent({ sentTime });
         onGood();
       });
     };

@@ -75,13 +75,19 @@ const AUDIO_ROLES = new Map([
 
 /** A live manifest is refreshed after this many milliseconds at the soonest, even if it names a shorter time. */
 const MIN_UPDATE_PERIOD = 1000;
+/** If a manifest names a longer time, that is damaged: the live stream would end there. */
+const MAX_UPDATE_PERIOD = 3_600_000;
+const USUAL_UPDATE_PERIOD = 30_000;
 
 /** Reads a whole manifest file (an MPD). Throws if the text is something else. */
 export function readMpd(target: MpdTarget, text: string): void {
   const mpd = parseValidXml(text)?.getElementsByTagName('MPD')[0];
   if (!mpd) throw new Error('The response is no MPD');
   const updatePeriod = 1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '');
-  target.minimumUpdatePeriodMs = Math.max(MIN_UPDATE_PERIOD, updatePeriod || Number.POSITIVE_INFINITY);
+  target.minimumUpdatePeriodMs =
+    updatePeriod > MAX_UPDATE_PERIOD
+      ? USUAL_UPDATE_PERIOD
+      : Math.max(MIN_UPDATE_PERIOD, updatePeriod || Number.POSITIVE_INFINITY);
   setNamespace(target, mpd);
   target.isLive = Number.isFinite(target.minimumUpdatePeriodMs) && target.liveAllowed;
   const readOwn = (name: string) => mpd.getAttribute(prefixedAttributeName(target, name)) ?? '';

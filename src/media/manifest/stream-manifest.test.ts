@@ -100,7 +100,8 @@ describe('live MPD', () => {
   test.each([
     ['PT0.001S', 1],
     ['PT5S', 5],
-    ['PT900000S', 60],
+    ['PT600S', 600],
+    ['PT900000S', 30],
   ])('with an update period of %s, it is refreshed after %d s', async (period, seconds) => {
     vi.useFakeTimers();
     const send = vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();

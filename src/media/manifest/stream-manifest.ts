@@ -2,7 +2,7 @@ import { EventPublisher } from '../../base/events/event-publisher';
 import { addUrlParams } from '../../base/net/query-strings';
 import type { RequestOptions } from '../../base/net/requests';
 import { nowMs, runningMs } from '../../base/page/page-clock';
-import { OneShotTimer } from '../../base/timing/timers';
+import { MAX_TIMER_DELAY, OneShotTimer } from '../../base/timing/timers';
 import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '../media-format';
 import type { Representation } from '../representations/representation';
 import { SegmentListRepresentation } from '../representations/segment-list';
@@ -30,8 +30,6 @@ export enum ManifestLoadState {
 const DURATION_CACHE_THRESHOLD = 10;
 
 const REQUEST_TIME_LIMIT = 10_000;
-/** A live manifest is refreshed after this many milliseconds at the latest, even if it names a longer time. */
-const MAX_REFRESH_DELAY = 60_000;
 /** Shortest and longest pause after a failed refresh, in milliseconds. */
 const MIN_RETRY_DELAY = 1000;
 const MAX_RETRY_DELAY = 10_000;
@@ -212,7 +210,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
 
   private startRefreshTimer(delay: number): void {
     this.refreshTimer ??= this.registerDisposable(new OneShotTimer(() => this.refreshManifest()));
-    this.refreshTimer.start(Math.min(delay, MAX_REFRESH_DELAY));
+    this.refreshTimer.start(Math.min(delay, MAX_TIMER_DELAY));
   }
 
   /** Requests the segments after the last known one. */

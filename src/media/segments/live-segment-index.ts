@@ -10,6 +10,8 @@ const DEFAULT_TARGET_DURATION = 5;
 const MAX_HEAD_AGE_SEGMENTS = 2;
 /** A reported segment number may exceed the expected one by this many. Higher ones may come from a damaged answer. */
 const MAX_LEAP = 10;
+/** Segments may be so many times shorter than the target duration, above all if that is only assumed. */
+const MAX_SHORTNESS = 3;
 
 /**
  * The segments of a live stream that are requested by number. This class can calculate the times of segments that
@@ -56,7 +58,8 @@ export class LiveSegmentIndex extends SegmentListIndex {
   /** Whether the server may have this segment by now, judging by the numbers that it has reported. */
   mayExist(sequenceNumber: number): boolean {
     const reported = Math.max(this.headSequenceNumber, this.doubtedNumber);
-    return reported < 0 || sequenceNumber <= reported + this.getHeadAge() / this.targetDuration + MAX_LEAP;
+    const expected = reported + (MAX_SHORTNESS * this.getHeadAge()) / this.targetDuration;
+    return reported < 0 || sequenceNumber <= expected + MAX_LEAP;
   }
 
   /**
