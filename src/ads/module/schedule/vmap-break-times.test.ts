@@ -31,7 +31,7 @@ test('a break that is written down once comes at each of its times', () => {
 
 test('a large break is only copied a few times', () => {
   const times = '<t timeOffset="00:05:00"/>'.repeat(300);
-  const vmap = parse(`<b timeOffset="#1">${'<x/>'.repeat(100_000)}<vmap:Extensions><e type="ZVBreakTime">${times}</e>
+  const vmap = parse(`<b timeOffset="#1">${'<x/>'.repeat(150_000)}<vmap:Extensions><e type="ZVBreakTime">${times}</e>
     </vmap:Extensions></b>`);
   expandVmapBreakTimes(vmap);
   expect(getTimes(vmap)).toHaveLength(4);

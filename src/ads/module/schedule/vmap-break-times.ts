@@ -2,7 +2,7 @@ import { serializeXml } from '../../../base/dom/xml-documents';
 import { MAX_AD_BREAKS } from '../../../base/values/list-limits';
 
 /** Characters that all copies of a break may have together. */
-const MAX_COPIED_LENGTH = 2_000_000;
+const MAX_COPIED_LENGTH = 3_000_000;
 
 /**
  * Converts "1:30" or "00:00:05.5" to milliseconds. Returns undefined for names such as "start", and for invalid texts.

@@ -68,10 +68,22 @@ const isVisible = (content: DocumentFragment) =>
  */
 function cutOffAroundContent(wrapper: HTMLElement, content: HTMLElement): void {
   Object.assign(wrapper.style, { display: 'flow-root', clipPath: 'inset(-20px)' });
-  // Elements with the position "absolute" don't count for the size. If there are no others, changes the first one.
-  const isCounted = (node: Node) =>
-    node instanceof HTMLElement ? node.style.position !== 'absolute' : node.textContent?.trim();
-  const [first] = Array.from(content.children) as HTMLElement[];
-  if (!first || Array.from(content.childNodes).some(isCounted)) return;
-  Object.assign(first.style, { position: 'relative', display: first.style.display || 'block' });
+  // Elements with the position "absolute" don't count for the size. If nothing else has one, puts the first of them into
+  // the flow.
+  const parts = Array.from(content.querySelectorAll<HTMLElement>(':not([width="0"]):not([width="1"])'));
+  const first = content.querySelector<HTMLElement>(ABSOLUTE);
+  if (!first || hasText(content) || parts.some(hasSize)) return;
+  const place = { top: 'auto', right: 'auto', bottom: 'auto', left: 'auto', margin: '0', transform: 'none' };
+  Object.assign(first.style, { ...place, position: 'relative', display: first.style.display || 'block' });
 }
+
+const ABSOLUTE = '[style*="position: absolute"]';
+
+/** Whether the element makes the companion larger. */
+function hasSize(element: HTMLElement): boolean {
+  if (element.closest(`${ABSOLUTE}, [style*="display: none"]`)) return false;
+  return hasText(element) || !!element.style.height || element.matches('img, iframe, hr');
+}
+
+const hasText = ({ childNodes }: Node) =>
+  Array.from(childNodes).some((node) => node instanceof Text && !!node.data.trim());

@@ -58,13 +58,24 @@ test.each([size, { width: 0, height: 0 }])('markup keeps to its place: $width x 
   element.remove();
 });
 
-test('markup without a size is as large as its content, wherever this stands', () => {
-  const content = '<a style="position:absolute;bottom:0;width:300px;height:50px">x</a>';
-  const element = createResourceCreative('a', { width: 0, height: 0 }, [
-    { resourceType: 'Html', content },
-  ]).getElement();
+const placeAd = (style: string) => `<a style="position:absolute;width:300px;height:50px;${style}">x</a>`;
+
+test.each([
+  placeAd('bottom:70px'),
+  `${placeAd('left:50%;margin-left:-150px')}<img width="1" height="1"><img style="display:none">`,
+  `<div style="position:relative">${placeAd('')}</div>`,
+])('markup without a size is as large as its content, wherever this stands: %s', (content) => {
+  const resource = { resourceType: 'Html' as const, content };
+  const element = createResourceCreative('a', { width: 0, height: 0 }, [resource]).getElement();
   document.body.appendChild(element);
-  expect(element.offsetHeight).toBe(50);
+  const link = element.querySelector('a')!;
+  const { bottom, left, right, top } = link.getBoundingClientRect();
+  const isAt = (x: number, y: number) => document.elementFromPoint(x, y) === link;
+  expect([element.offsetHeight >= 50, isAt(left + 1, top + 1), isAt(right - 1, bottom - 1)]).toEqual([
+    true,
+    true,
+    true,
+  ]);
   element.remove();
 });
 
