@@ -80,6 +80,14 @@ test('what has come too late, and only in part, is forgotten: the lower picture 
   expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[], 10]);
 });
 
+test('a segment is kept where the page has appended media before the player had loaded', () => {
+  const { track, chosen, queue, update } = playAt(4.5);
+  track.appendedFormats.clear();
+  const chunk = queue(chosen, 1, 400);
+  update();
+  expect(track.processor.output).toEqual([chunk]);
+});
+
 test('once the network has fallen off, nothing is begun that would be given up again, whatever was measured before', () => {
   const { track, update } = playAt(1, 0, 50);
   update();

@@ -66,9 +66,10 @@ export class PictureReplacement {
     const { requests, processor } = videoTrack;
     const segment = videoTrack.getFirstWaiting();
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
-    // If the buffered media is this segment itself, appended while it arrives, nothing is replaced.
-    if (videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE) === segment.stream.info)
-      return false;
+    const buffered = videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE);
+    // Nothing is replaced if the buffered media is this segment itself, appended while it arrives, or if only the page has
+    // appended it, before the player has loaded.
+    if (!buffered || buffered === segment.stream.info) return false;
     if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
 
     const arriving = requests[0]?.timing.bytesLoaded ?? 0;

@@ -7,8 +7,8 @@ import { UiElement } from '../../../ui/ui-component';
  */
 export function makeKeyTarget(label: string, href?: string): UiElement {
   return new UiElement({
-    tag: href ? 'a' : 'div',
+    tag: href ? 'a' : 'button',
     class: 'annotation-key-target',
-    attributes: { 'aria-label': label, ...(href ? { href } : { role: 'button', tabindex: 0 }) },
+    attributes: { 'aria-label': label, href: href ?? null },
   });
 }
