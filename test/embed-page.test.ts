@@ -290,6 +290,14 @@ test('the text of a media server that is busy at first never counts as media', a
   await waitToHear('onPlayerStateChange 1 hd1080');
 });
 
+test('a byte more than the page has asked for costs no quality', async () => {
+  const addByte = (body: unknown) => Buffer.concat([body as Buffer, Buffer.alloc(1)]);
+  pages.service.misbehave({ kind: 'media', count: 2, change: (answer) => ({ ...answer, body: addByte(answer.body) }) });
+  await measure('?videoID=zvSampleAll&quality=large');
+  await page.waitForFunction('window.player?.getCurrentTime?.() > 6');
+  expect(await page.evaluate("heard.filter((line) => line.startsWith('onPlaybackQuality'))")).toHaveLength(1);
+});
+
 test('a frame whose script takes its time has spoken, and is not loaded again', async () => {
   await page.clock.install();
   let answer = () => {};

@@ -78,11 +78,9 @@ export class EarlyMedia implements EarlyPicture {
   }
 
   private send(format: DescribedFormat, index: number): EarlyAnswer {
-    const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
-    const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
     const base = format.url + (format.url.includes('?') ? '&' : '?');
     const redirects = format.url.includes(cdnHostWithoutAlr) ? '' : 'alr=yes&';
-    const url = `${base}${redirects}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
+    const url = `${base}${redirects}${this.params}&range=0-${getRequestBytes(format) - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);
@@ -143,8 +141,10 @@ export class EarlyMedia implements EarlyPicture {
   }
 
   private async append(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
-    if (this.hasEnded) return;
-    const append = appendPart(file, data);
+    // An answer may go on behind the requested bytes. What follows them can't be trusted.
+    const wanted = data.subarray(0, getRequestBytes(this.formats[this.files.indexOf(file)]) - file.appended);
+    if (this.hasEnded || !wanted.length) return;
+    const append = appendPart(file, wanted);
     this.appends.push(append.catch(() => {}));
     await append;
   }
@@ -185,6 +185,12 @@ function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
 
 const hear = (target: EventTarget, type: string) =>
   new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
+
+/** How many bytes of the file are requested: its headers and the first seconds. */
+function getRequestBytes(format: DescribedFormat): number {
+  const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
+  return Math.min(getHeaderBytes(format) + bytes, format.clen);
+}
 
 /** Returns the time up to which the browser has the file's media, in seconds. */
 const getEnd = ({ buffer: { buffered } }: BegunFile) => (buffered.length ? buffered.end(0) : 0);
