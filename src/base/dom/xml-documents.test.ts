@@ -39,6 +39,7 @@ test.each([
   ],
   ['an entity after a comment with quotes', `<!--don't--><!DOCTYPE a [<!--"-->${attack}]><a>&e;</a>`, false],
   ['a default attribute', "<!DOCTYPE a [<!ATTLIST b c CDATA #IMPLIED d CDATA 'text'>]><a><b/></a>", false],
+  ['hundreds of namespaces', `<a ${Array.from({ length: 300 }, (_, i) => `xmlns:n${i}="u"`).join(' ')}/>`, false],
   [
     'other declarations',
     '<!DOCTYPE a PUBLIC "-//A" "a.dtd" [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>]><a/>',

@@ -18,12 +18,17 @@ export function createXmlDocument(rootName?: string, namespace = ''): XMLDocumen
   return document.implementation.createDocument(namespace, rootName ?? '', null);
 }
 
+/** Browsers look through all namespaces for each element. Real documents have up to about ten. */
+const MAX_NAMESPACES = 100;
+
 /**
  * Parses XML. If the text is no XML, returns the document by which the browser describes the error. Does the same for a
- * text that declares entities or default attributes: a few kilobytes of these can stand for gigabytes.
+ * text that declares entities or default attributes, of which a few kilobytes can stand for gigabytes, or too many
+ * namespaces.
  */
 export function parseXmlDocument(text: string): XMLDocument {
-  return new DOMParser().parseFromString(toTrustedHtml(declaresRepeatedText(text) ? '' : text), 'application/xml');
+  const isCostly = declaresRepeatedText(text) || new Set(text.match(/\bxmlns:[^\s=]+/g)).size > MAX_NAMESPACES;
+  return new DOMParser().parseFromString(toTrustedHtml(isCostly ? '' : text), 'application/xml');
 }
 
 /** Parses XML. Returns null if the text is none, where `parseXmlDocument` returns the description of the error. */

@@ -26,7 +26,7 @@ test.for<[what: string, markup: string, selector: string, count: number]>([
   ['cells', '<table><td colspan="1000" rowspan="2">', '[colspan="30"][rowspan="2"]', 1],
   ['long filter', `<p style="${blurred + ' blur(9px)'.repeat(30_000)}">x`, 'p:not([style*="filter"])', 1],
   ['filters', `<p style="${blurred}">x`.repeat(100), '[style*="filter"]', 10],
-  ['columns in columns', '<div style="columns:9">'.repeat(50), '[style*="columns"]', 1],
+  ['columns', '<div style="column-width:1px">x', '[style*="column"]', 0],
   ['inline blocks in each other', '<b style="display:inline-block">'.repeat(500), 'b', 100],
   ['attributes', `<p ${Array.from({ length: 200_000 }, (_, i) => `a${i}`).join(' ')}>x`, 'p', 1],
   ["picture's data", `<p style="background:url(data:image/png;base64,${'A'.repeat(100_000)})">`, '[style*="AAA"]', 1],

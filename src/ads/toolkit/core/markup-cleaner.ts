@@ -43,6 +43,8 @@ const MAX_SPAN = 30;
 const MAX_STYLE_WORDS = 1000;
 /** Number of functions, such as "blur()", in the filters of all elements together. Nested filters take long to draw. */
 const MAX_FILTERS = 10;
+/** Styles that ads can do without, and whose layout can take minutes: a high column cut into narrow ones, for instance. */
+const COSTLY_STYLES = ['columns', 'shape-outside', 'transform-style'];
 
 /** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {
@@ -71,18 +73,16 @@ function removeAllAfter(count: number, selector: string, parent: Element): void 
   for (const element of Array.from(parent.querySelectorAll(selector)).slice(count)) element.remove();
 }
 
-/** Removes styles that keep the browser busy if there are more of them than in usual ads. */
+/** Removes styles that can keep the browser busy. */
 function removeCostlyStyles(clean: DocumentFragment): void {
-  const styles = Array.from(clean.querySelectorAll<HTMLElement>('[style]'), ({ style }) => style);
   let filters = 0;
-  for (const style of styles) {
+  for (const { style } of Array.from(clean.querySelectorAll<HTMLElement>('[style]'))) {
+    for (const name of COSTLY_STYLES) style.removeProperty(name);
     for (const name of ['filter', 'backdrop-filter']) {
       filters += style.getPropertyValue(name).match(/(^|\) )[a-z-]+\(/g)?.length ?? 0;
       if (filters > MAX_FILTERS) style.removeProperty(name);
     }
   }
-  // A text in columns within columns takes minutes to lay out.
-  for (const style of styles.filter(({ columns }) => columns).slice(1)) style.removeProperty('columns');
 }
 
 function copyChildren(source: Node, target: Node, depth: number): void {

@@ -1,4 +1,4 @@
-import { sendTrackingPing } from '../tracking/tracking-urls';
+import { sendTrackingPings } from '../tracking/tracking-urls';
 import type { CompanionCreative } from './resource-creatives';
 import type { TimeOffset } from './time-offset';
 
@@ -60,6 +60,6 @@ export class VastIcon {
     if (isShown === this.isShown) return;
     this.isShown = isShown;
     this.getElement();
-    if (isShown) for (const url of this.settings.viewTrackingUrls) sendTrackingPing(url);
+    if (isShown) sendTrackingPings(this.settings.viewTrackingUrls);
   }
 }

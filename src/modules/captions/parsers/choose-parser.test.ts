@@ -120,6 +120,11 @@ describe('formats 1 and 2', () => {
     expect(new TestTrack().read(`<a><text><![CDATA[${text}]]></text></a>`)).toEqual([`0-0 ${text}`]);
   });
 
+  test('a long tag that never ends is read at once', () => {
+    const text = `&lt;a${'\xa0'.repeat(5000)}`;
+    expect(new TestTrack().read(`<a><text>${text}</text></a>`)).toHaveLength(1);
+  });
+
   test('all texts of format 1 share one window', () => {
     const track = new TestTrack();
     const [window, text] = track.parse(format1);

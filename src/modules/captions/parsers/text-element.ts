@@ -13,9 +13,13 @@ export const TAG_STYLES: ReadonlyMap<string, CaptionPenStyle> = /* @__PURE__ */ 
   ['u', { underline: true }],
 ]);
 
+/** White space in XML. Unlike "\\s", it contains nothing that a name may contain: then, matching would take minutes. */
+const SPACE = '[ \\t\\r\\n]';
 const NAME = '[:a-zA-Z_\\u0080-\\uffff][-.:\\w\\u0080-\\uffff]*';
 /** Matches "<b>", "</b>", "<br/>" and `<font color="#fff">`: a slash, the name, the attributes, and a slash. */
-const TAG = /* @__PURE__ */ new RegExp(`<(/?)(${NAME})((?:\\s+${NAME}\\s*=\\s*(?:"[^"<]*"|'[^'<]*'))*)\\s*(/?)>`);
+const TAG = /* @__PURE__ */ new RegExp(
+  `<(/?)(${NAME})((?:${SPACE}+${NAME}${SPACE}*=${SPACE}*(?:"[^"<]*"|'[^'<]*'))*)${SPACE}*(/?)>`,
+);
 /** Matches what isn't allowed between tags. */
 const BROKEN_TEXT = /<|&(?!(?:amp|lt|gt|quot|apos|#\d+|#x[\da-fA-F]+);)/;
 const COLOR = /\scolor\s*=\s*["'](.*?)["']/;
