@@ -19,6 +19,9 @@ export const MAX_TRIGGERS = 10;
 /** Cards of a video, and also its other annotations beside the picture, such as promotions. Real videos have up to ten. */
 export const MAX_CARDS = 100;
 
+/** Characters on all cards of a video together. A card that would exceed this is left out. Real cards have some hundred. */
+export const MAX_CARDS_TEXT = 20_000;
+
 /**
  * Entries of any list in the data of a card or an end screen: the end screen's own cards, the choices of a poll,
  * addresses for reports. Real lists have up to ten.

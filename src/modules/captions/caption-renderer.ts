@@ -1,3 +1,4 @@
+import { MAX_SHOWN_LENGTH } from '../../base/dom/html-text';
 import { Disposable } from '../../base/events/disposable';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import type { PlayerModuleApi } from '../../player/api/module-api';
@@ -106,9 +107,15 @@ export class CaptionRenderer extends Disposable {
       else if (!segments.get(cue.windowId)?.push(cue) && segments.size < MAX_WINDOWS) segments.set(cue.windowId, [cue]);
     }
     this.disposeWindows(({ cue }) => !segments.has(cue.id) || windowCues.get(cue.id) !== cue);
+    let room = MAX_SHOWN_LENGTH;
     segments.forEach((texts, id) => {
+      if (!room) this.disposeWindows(({ cue }) => cue.id === id);
       const cue = windowCues.get(id);
-      if (cue) this.getWindow(cue)?.layout(texts);
+      const window = room && cue ? this.getWindow(cue) : null;
+      if (!window) return;
+      window.limitText(room);
+      window.layout(texts);
+      room = window.getTextRoom();
     });
     this.keepWindowsApart();
   }

@@ -55,6 +55,14 @@ test('cards stand in the order of their times; one with a known id takes its pla
   expect(countRanges()).toBe(rangesBefore - 1);
 });
 
+test('a card with more text than the drawer may have leaves the others alone', () => {
+  const wordy = { meta_info: Array(50).fill('word '.repeat(100)) };
+  drawer.addCard(makeCard('first', {}));
+  drawer.addCard(makeCard('wordy', wordy));
+  drawer.addCard(makeCard('last', {}));
+  expect(getTitles()).toEqual(['first', 'last']);
+});
+
 test.each([
   [173, false],
   [174, true],

@@ -4,6 +4,7 @@ import type { VisualElement } from '../../../base/logging/visual-elements';
 import { translateMessage } from '../../../base/page/message-table';
 import { OneShotTimer } from '../../../base/timing/timers';
 import type { Size } from '../../../base/values/geometry';
+import { MAX_CARDS_TEXT } from '../../../base/values/list-limits';
 import { PlayerTypes } from '../../../base/values/player-numbers';
 import { AFTER_MEDIA_END } from '../../../player/cues/cue-range';
 import { getModuleManager, getPlayerConfig } from '../../../player/modules/player-facade';
@@ -149,12 +150,17 @@ export class CardsDrawer extends CustomOverlay {
     const card = createCard(id, data, logData);
     if (!card) return;
     this.removeCard(id);
+    const view = this.renderer.renderCard(card);
+    if (this.list.textContent.length + view.element.textContent.length > MAX_CARDS_TEXT) {
+      view.dispose();
+      return;
+    }
     const { entries } = this;
     const isLater = (other: InfoCard) =>
       other.startMs > card.startMs || (other.startMs === card.startMs && other.timestamp > card.timestamp);
     const next = entries.findIndex((entry) => isLater(entry.card));
     const position = next < 0 ? entries.length : next;
-    const entry: DrawerEntry = { card, view: this.renderer.renderCard(card), isImpressionLogged: false };
+    const entry: DrawerEntry = { card, view, isImpressionLogged: false };
     entries.splice(position, 0, entry);
     entry.view.attachTo(this.list, position);
     this.updateAvailability();

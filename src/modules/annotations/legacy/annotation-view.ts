@@ -1,4 +1,5 @@
 import { setElementClass } from '../../../base/dom/element-classes';
+import { MAX_SHOWN_LENGTH } from '../../../base/dom/html-text';
 import { resolveUrl } from '../../../base/net/safe-urls';
 import { splitUrl } from '../../../base/net/url-parts';
 import { isSameRect, type Size } from '../../../base/values/geometry';
@@ -83,7 +84,7 @@ export class AnnotationView extends UiElement {
 
   private addText(text: string): HTMLElement {
     const { appearance, style } = this.annotation;
-    const { element } = makeTextElement('div', 'inner-text', text);
+    const { element } = makeTextElement('div', 'inner-text', text, MAX_SHOWN_LENGTH);
     if (style === 'label') {
       setElementClass(element, 'label-text', true);
       element.style.backgroundColor = appearance.bgColor;

@@ -92,6 +92,16 @@ test('annotations that show each other in a ring stop when enough are shown', ()
   annotations.bus.publish('annotationMouseOut', ring[0]);
 });
 
+test('long texts that show at the same time leave no room for more', () => {
+  const content = `<TEXT>${'word '.repeat(600)}</TEXT><trigger><condition state="playerControlShow"/></trigger>`;
+  annotations.addAnnotations(
+    ['a', 'b', 'c'].map((id) => parse(id, content, ['1'])),
+    false,
+  );
+  application.events.raiseApiEvent('onShowControls');
+  expect(getShownIds()).toEqual(['a', 'b']);
+});
+
 test('an annotation takes the place of an earlier one with its id', () => {
   const whenControlsShow = '<trigger><condition state="playerControlShow"/></trigger>';
   const showControls = () => application.events.raiseApiEvent('onShowControls');

@@ -1,3 +1,4 @@
+import { MAX_SHOWN_LENGTH } from '../../../base/dom/html-text';
 import { Disposable } from '../../../base/events/disposable';
 import { EventPublisher } from '../../../base/events/event-publisher';
 import { isServicePage } from '../../../base/net/trusted-urls';
@@ -92,7 +93,9 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   }
 
   hasRoom(): boolean {
-    return this.shown.size < MAX_SHOWN_ANNOTATIONS;
+    let length = 0;
+    for (const { annotation } of this.shown) if (annotation.type !== MARKER) length += annotation.text.length;
+    return this.shown.size < MAX_SHOWN_ANNOTATIONS && length < MAX_SHOWN_LENGTH;
   }
 
   findAnnotation(id: string): LegacyAnnotation | undefined {

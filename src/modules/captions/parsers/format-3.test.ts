@@ -32,11 +32,11 @@ test('times count from the start of the piece', () => {
 
 test('pens inherit from each other, words only from their own', () => {
   const head = `<pen id="toString" b="1" i="1" sz="150" bo="255" fs="0" fc="#f00" bc="red"/>
-    <pen id="2" p="toString" b="0" fo="51" fc="blue" ec="#00f" et="3"/>`;
+    <pen id="2" p="toString" b="0" fo="51" fc="blue" ec="#00f" et="3" sz="99999999"/>`;
   const cues = parse('<p p="2" d="9">A<s>B</s><s p="toString">C</s><s p="valueOf">D</s></p>', head);
   const pen = { bold: true, italic: true, fontSizeIncrement: 0.5, backgroundOpacity: 1, color: '#f00' };
   expect(cues.slice(1).map((cue) => 'penStyle' in cue && cue.penStyle)).toEqual([
-    { ...pen, bold: false, textOpacity: 0.2, edgeColor: '#00f', charEdgeStyle: 3 },
+    { ...pen, bold: false, fontSizeIncrement: 80, textOpacity: 0.2, edgeColor: '#00f', charEdgeStyle: 3 },
     null,
     pen,
     null,

@@ -13,6 +13,9 @@ import { type CaptionContent, CaptionParser } from './caption-parser';
 const readFlag = (text: string) => text === '1';
 const readByte = convert(readDecimal, (byte) => byte / 255);
 
+/** With this increment, a letter is about as high as the picture. Browsers take seconds to lay out much larger ones. */
+const MAX_FONT_SIZE_INCREMENT = 80;
+
 const penFields: FieldTable<CaptionPenStyle> = [
   ['b', 'bold', readFlag],
   ['i', 'italic', readFlag],
@@ -23,7 +26,7 @@ const penFields: FieldTable<CaptionPenStyle> = [
   ['ec', 'edgeColor', readColor],
   ['fc', 'color', readColor],
   ['fs', 'fontFamily', (text) => readDecimal(text) || undefined],
-  ['sz', 'fontSizeIncrement', convert(readDecimal, (percent) => percent / 100 - 1)],
+  ['sz', 'fontSizeIncrement', convert(readDecimal, (percent) => Math.min(percent / 100 - 1, MAX_FONT_SIZE_INCREMENT))],
   ['bo', 'backgroundOpacity', readByte],
   ['fo', 'textOpacity', readByte],
 ];

@@ -25,8 +25,10 @@ export class CaptionText {
   private spans: PenSpan[] = [];
   /** The space that ends the current line. New text is inserted before it. */
   private cursor: Text | null = null;
-  /** How many more characters fit into the window. */
-  private room = MAX_SHOWN_LENGTH;
+  /** How many characters the text may have. All windows together show at most `MAX_SHOWN_LENGTH`. */
+  limit = MAX_SHOWN_LENGTH;
+  /** How many more characters may be added. Zero or less if the text has been cut. */
+  room = this.limit;
 
   constructor(
     private readonly element: HTMLElement,
@@ -38,8 +40,9 @@ export class CaptionText {
 
   updateText(segments: readonly CaptionTextCue[]): void {
     this.dropEndedLines(segments[0]);
-    if (!this.segments.every((segment, i) => segment === segments[i])) this.clear();
-    this.room = this.segments.reduce((room, segment) => room - measure(segment), MAX_SHOWN_LENGTH);
+    this.room = this.segments.reduce((room, segment) => room - measure(segment), this.limit);
+    // If the text is longer than the limit, all of it is drawn again, because the limit may have been higher before.
+    if (this.room < 0 || !this.segments.every((segment, i) => segment === segments[i])) this.clear();
     for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
   }
 
@@ -58,6 +61,7 @@ export class CaptionText {
   private clear(): void {
     this.element.textContent = '';
     this.segments.length = 0;
+    this.room = this.limit;
     this.lineStarts.clear();
     this.spans = [];
     this.cursor = null;

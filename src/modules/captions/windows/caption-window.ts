@@ -105,6 +105,16 @@ export class CaptionWindow extends UiElement {
     return 0;
   }
 
+  /** Shows at most `limit` characters from the next layout on. */
+  limitText(limit: number): void {
+    this.text.limit = limit;
+  }
+
+  /** Returns how many characters the last layout has left of the limit. */
+  getTextRoom(): number {
+    return Math.max(this.text.room, 0);
+  }
+
   layout(segments: readonly CaptionTextCue[]): void {
     this.activeSegments = segments;
     this.arrange(segments);

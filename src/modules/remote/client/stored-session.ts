@@ -47,9 +47,9 @@ function chooseDeviceId(): string {
     base = makeClientNonce();
     setStoredValue(DEVICE_ID, base, ONE_YEAR);
   }
-  const taken = getConnectedDevices();
+  const taken = new Set(getConnectedDevices());
   let id = base;
-  for (let i = 2; taken.includes(id); i++) id = `${base}#${i}`;
+  for (let i = 2; taken.has(id); i++) id = `${base}#${i}`;
   return id;
 }
 

@@ -67,7 +67,9 @@ export class LocalScreenService extends ScreenList {
   /** Reads the screens from storage. Returns whether the list has changed. */
   private load(): boolean {
     // Ignores stored screens without an id: they would match none in the list, and be added again each time.
-    const stored = readScreens(getStoredValue(STORED_SCREENS)).filter(({ id, uuid }) => id && !uuid);
+    const stored = readScreens(getStoredValue(STORED_SCREENS))
+      .filter(({ id, uuid }) => id && !uuid)
+      .slice(-MAX_SCREENS);
     const hasOtherCount = stored.length !== this.screens.length;
     this.keep((screen) => stored.some(({ id }) => id === screen.id));
     const changes = stored.map((screen) => this.merge(screen));

@@ -68,8 +68,9 @@ test('tells which paired screens are on, and asks again when they changed meanwh
 });
 
 test('keeps the five latest, follows other pages, and has their tokens renewed daily', () => {
-  makeService('a', 'b', 'c', 'd', 'e');
+  makeService('old', 'a', 'b', 'c', 'd', 'e');
   service.start();
+  expect(ids(service.getScreens())).toBe('a,b,c,d,e');
   answer('get_divanix_token_batch', { screens: [{ screenId: 'b', divanixToken: 'new' }] });
   expect(service.get('b')?.token).toBe('new');
   service.add(new RemoteScreen(toRecord('f')));
