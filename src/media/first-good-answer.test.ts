@@ -72,12 +72,12 @@ test.each<[string, Answers, string]>([
   [
     'the first host is silent',
     { other: [50, 200] },
-    '1000 own, 2000 other, 2050 other host, 2050 own cancelled, 2050 200 of other',
+    '1000 own, 3000 other, 3050 other host, 3050 own cancelled, 3050 200 of other',
   ],
   [
     'the player is answered late',
-    { own: [1200, 200] },
-    '1000 own, 2000 other, 2200 sent at 1000, 2200 other cancelled, 2200 200 of own',
+    { own: [2200, 200] },
+    '1000 own, 3000 other, 3200 sent at 1000, 3200 other cancelled, 3200 200 of own',
   ],
   [
     'all are refused but the page, which is answered late',
@@ -95,6 +95,6 @@ test.each<[string, Answers, string]>([
 });
 
 test('a host is not asked twice at the same address, and nobody is asked for an answer that is no longer wanted', async () => {
-  expect(await race({ other: [50, 200] }, true)).toBe('2000 other, 2050 other host, 2050 200 of other');
+  expect(await race({ other: [50, 200] }, true)).toBe('3000 other, 3050 other host, 3050 200 of other');
   expect(await race({ page: [100, 403] }, false, false)).toBe('');
 });

@@ -2,8 +2,13 @@ import { nowMs } from '../base/page/page-clock';
 import { clearGuardedTimeout, setGuardedTimeout } from '../base/timing/timers';
 import type { EarlyAnswer, EarlyMediaRequest, MediaAnswer } from './early-picture';
 
-/** If a request has no answer after this many milliseconds, the next address is requested, too. */
+/** If the page's request has no answer after this many milliseconds, the player's own address is requested, too. */
 const PATIENCE = 1000;
+/**
+ * If there is no answer for this many milliseconds more, the other host is requested, too. On a slow network, that costs
+ * time: nothing else may delay the answers.
+ */
+const LONGER_PATIENCE = 2000;
 /**
  * The player waits at least this many milliseconds for the answer to the page's request: that may have arrived while
  * the page was too busy to handle it.
@@ -86,7 +91,7 @@ export function getFirstGoodAnswer(
       onSent();
       const sentTime = nowMs();
       const response = fetch(url, { credentials: 'include', signal: other.signal });
-      follow(response, PATIENCE, () => {
+      follow(response, LONGER_PATIENCE, () => {
         others.delete(other);
         // Another request was sent since: without this, the answer would seem faster than it was.
         if (response !== latest) onSent({ sentTime });
@@ -98,8 +103,10 @@ export function getFirstGoodAnswer(
     const askNext = () => {
       if (isWanted()) nextUrls.shift()?.();
     };
-    // The other host is always requested after the same time, whether or not the player has an address of its own.
-    const dueTime = early.sentTime + PATIENCE * (ownUrl ? 1 : 2);
-    follow(early.response, Math.max(LEAST_PATIENCE, dueTime - nowMs()), () => others.size && onSent(early));
+    const rest = early.sentTime + PATIENCE - nowMs();
+    // Without an address of its own, the player asks the other host next. Until now, its scripts may have delayed the
+    // answer.
+    const patience = ownUrl ? Math.max(LEAST_PATIENCE, rest) : LONGER_PATIENCE + Math.max(0, rest);
+    follow(early.response, patience, () => others.size && onSent(early));
   });
 }
