@@ -125,7 +125,8 @@ export class PlayerReactions {
     const { players } = this.application;
     // The app's developers follow quality changes in the page's console.
     const line = `onVideoFormatChange onPlaybackQualityChange: ${getPlaybackQuality(players.presentingPlayer)}`;
-    console.log(line, this.application);
+    // Describes the player instead of passing it: the console would keep it in memory.
+    console.log(line, { playback: videoData.clientPlaybackNonce });
     if (videoData === players.getVideoData()) this.tellQuality();
   }
 

@@ -76,8 +76,9 @@ export class QualityConstraintPolicy {
    * again.
    */
   computePlayerQualityConstraint(player: ConstrainedPlayer): QualityConstraint {
-    console.log('The resolution may be being calculated', player);
     const { videoData } = player;
+    // Describes the player instead of passing it: the console would keep it in memory.
+    console.log('The resolution may be being calculated', { playback: videoData.clientPlaybackNonce });
     const constraint = intersectAll(
       this.getRequestedQualityConstraint(videoData),
       this.getUserQualityConstraint(videoData),
