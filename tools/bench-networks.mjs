@@ -1,12 +1,11 @@
 // Measures the first minute of a playback on slow networks: when the first picture comes, how much of the video plays,
 // how often it stops, and when the player's own controls are there. On networks whose speed changes, also the mean
 // height of the picture, and when the preset quality is back.
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { describeClipFile, provideClip, runFfmpeg } from './bench-clip.mjs';
-import { projectDir } from './build.mjs';
+import { makeTemporaryFolder, projectDir } from './folders.mjs';
 import { fragmentedMp4 } from './media-files.mjs';
 import { findChromium, giveUp, provideChromium } from './set-up.mjs';
 import { SlowNetwork } from './slow-network.mjs';
@@ -102,7 +101,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     giveUp(`No clone of the player: ${sourceDir} (${error.message})`),
   );
   // Builds into a new folder, so that two clones can be measured at the same time.
-  const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-networks-'));
+  const buildDir = makeTemporaryFolder('networks');
   const { HostPageServer, LocalService } = await loadService(buildDir);
   const service = new LocalService({ projectDir: sourceDir, buildDir, playerFolder, mediaDir });
   const host = new HostPageServer(buildDir, service);
@@ -148,10 +147,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     videoFormats.map(({ itag }) => fetch(`${service.origin}/videoplayback?id=zvSampleAll&itag=${itag}&range=0-0`)),
   );
   await visit(presets['1080p'], '50000', 5);
-  const close = async () => {
-    await Promise.all([browser.close(), host.close(), service.close()]);
-    rmSync(buildDir, { recursive: true });
-  };
+  const close = () => Promise.all([browser.close(), host.close(), service.close()]);
   return { visit, close };
 }
 

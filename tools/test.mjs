@@ -1,10 +1,10 @@
 // Checks types and style, and runs all tests or those below the given paths. The last line of the output counts the
 // tests.
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { makeTemporaryFolder } from './folders.mjs';
 import { installPackages, provideChromium } from './set-up.mjs';
 
 process.chdir(path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..'));
@@ -39,8 +39,7 @@ async function runCheck(name, tool, args) {
 
 /** @param {string[]} paths */
 async function runTests(paths) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-tests-'));
-  const report = path.join(folder, 'report.json');
+  const report = path.join(makeTemporaryFolder('tests'), 'report.json');
   try {
     const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
     const { status } = await run('vitest', ['run', ...reporters, ...paths], 'inherit');
@@ -48,8 +47,6 @@ async function runTests(paths) {
     return { ...counts, finished: status === 0 || counts.failed > 0 };
   } catch {
     return { passed: 0, failed: 0, finished: false };
-  } finally {
-    rmSync(folder, { recursive: true });
   }
 }
 

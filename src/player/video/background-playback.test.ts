@@ -1,15 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { makeTestPlayer, type TestPlayer } from './test-player';
+import { makePlayingPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  made = makeTestPlayer('', { dash: '1' });
-  made.player.playback.playVideo();
-  made.page.loadMetadata();
-  made.page.raise('playing');
-  made.page.playOn(20);
+  made = makePlayingPlayer(20);
 });
 afterEach(() => {
   made.player.dispose();

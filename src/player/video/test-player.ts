@@ -55,6 +55,16 @@ export interface TestPlayer {
   page: TestPage;
 }
 
+/** Creates a player whose adaptive sample video has played up to this second. */
+export function makePlayingPlayer(seconds: number): TestPlayer {
+  const made = makeTestPlayer('', { dash: '1' });
+  made.player.playback.playVideo();
+  made.page.loadMetadata();
+  made.page.raise('playing');
+  made.page.playOn(seconds);
+  return made;
+}
+
 /** Creates a player whose sample video is a single file. `flags` are its experiments. */
 export function makeTestPlayer(flags = '', args: PlayerArgs = {}): TestPlayer {
   const config = new PlayerConfig({ fflags: flags });
