@@ -45,7 +45,10 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            // Lets tests call the browser's garbage collection, as `gc()`.
+            provider: playwright({
+              launchOptions: { executablePath: findChromium(), args: ['--js-flags=--expose-gc'] },
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

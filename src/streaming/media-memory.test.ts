@@ -22,6 +22,13 @@ test('media goes where other media has been appended from, and never over media 
   expect(describe(await readMedia(makeBlob(4, 10 * SIZE)))).toEqual([10 * SIZE, 4, 4]);
 });
 
+test("media arrives even if the browser's garbage collection runs during the read", async () => {
+  const { gc } = window as unknown as { gc(): void };
+  const reading = readMedia(makeBlob(5, 10 * SIZE));
+  setTimeout(() => gc());
+  expect(describe(await reading)).toEqual([10 * SIZE, 5, 5]);
+});
+
 test('browsers that only read into new memory do so', async () => {
   vi.spyOn(Blob.prototype, 'stream').mockImplementation(() => new ReadableStream());
   // Loads the module again, as another browser would.

@@ -19,6 +19,11 @@ let isReusable: boolean | undefined;
 let spare: Spare[] = [];
 /** Memory that `readMedia` has handed out. `returnMemory` ignores any other. */
 const lent = new WeakSet<ArrayBufferLike>();
+/**
+ * Readers that are still reading. Chromium's garbage collection removes a reader that nothing else refers to, and its
+ * read never ends.
+ */
+const activeReaders = new Set<ReadableStreamBYOBReader>();
 
 /**
  * Reads media out of a blob. Slow phones need most of the time for allocating memory, so memory from `returnMemory` is
@@ -29,11 +34,16 @@ export async function readMedia(blob: Blob): Promise<Uint8Array> {
   if (size < MIN_SIZE || !(isReusable ??= canReuseMemory())) return new Uint8Array(await blob.arrayBuffer());
   const reader = openReader(blob);
   let memory = takeMemory(size);
-  for (let filled = 0; filled < size; ) {
-    const { value } = await reader.read(new Uint8Array(memory, filled, size - filled), { min: size - filled });
-    if (!value?.length) throw new Error('The blob ends early');
-    memory = value.buffer;
-    filled += value.length;
+  activeReaders.add(reader);
+  try {
+    for (let filled = 0; filled < size; ) {
+      const { value } = await reader.read(new Uint8Array(memory, filled, size - filled), { min: size - filled });
+      if (!value?.length) throw new Error('The blob ends early');
+      memory = value.buffer;
+      filled += value.length;
+    }
+  } finally {
+    activeReaders.delete(reader);
   }
   lent.add(memory);
   return new Uint8Array(memory, 0, size);
