@@ -264,7 +264,7 @@ function baseOptions({ localService, minify }) {
     absWorkingDir: projectDir,
     bundle: true,
     format: 'iife',
-    target: ['chrome64', 'safari11.1'],
+    target: ['chrome64', 'firefox60', 'safari11.1'],
     // By default, esbuild replaces these features because of faults in old versions of Safari. Our code doesn't meet
     // these faults, and the replacement would be costly or impossible.
     supported: { destructuring: true, 'template-literal': true },

@@ -45,7 +45,7 @@ test.each([
     '<!DOCTYPE a PUBLIC "-//A" "a.dtd" [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>]><a/>',
     true,
   ],
-  ['a comment about entities', `<!--${attack}--><!DOCTYPE a [<!--${attack}--><?b ${attack}?>]><a/>`, true],
+  ['a comment about entities', `<!--\n${attack}--><!DOCTYPE a [<!--${attack}--><?b ${attack}?>]><a/>`, true],
   ['a text about entities', `\ufeff<a>don't<![CDATA[${attack}]]></a>`, true],
 ])('XML with %s', (_what, xml, isRead) => {
   const document = parseXmlDocument(xml);

@@ -41,7 +41,8 @@ export function parseValidXml(text: string): XMLDocument | null {
 function declaresRepeatedText(text: string): boolean {
   // Skips comments, instructions and quoted texts, which may contain anything. Stops at the first declaration, or at
   // the root element: no declarations follow it.
-  const pieces = /<!--.*?(?:-->|$)|<\?.*?(?:\?>|$)|(<!ENTITY|<!ATTLIST[^<>"']*["'])|"[^"]*"?|'[^']*'?|(<[^!?])/gs;
+  const pieces =
+    /<!--[\s\S]*?(?:-->|$)|<\?[\s\S]*?(?:\?>|$)|(<!ENTITY|<!ATTLIST[^<>"']*["'])|"[^"]*"?|'[^']*'?|(<[^!?])/g;
   for (let piece = pieces.exec(text); piece; piece = pieces.exec(text)) {
     const [, declaration, rootStart] = piece;
     if (declaration || rootStart) return !!declaration;

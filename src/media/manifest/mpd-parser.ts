@@ -75,7 +75,7 @@ const AUDIO_ROLES = new Map([
 
 /** A live manifest is refreshed after this many milliseconds at the soonest, even if it names a shorter time. */
 const MIN_UPDATE_PERIOD = 1000;
-/** If a manifest names a longer time, that is damaged: the live stream would end there. */
+/** If a live manifest names a longer time, that is damaged: the stream would end there. */
 const MAX_UPDATE_PERIOD = 3_600_000;
 const USUAL_UPDATE_PERIOD = 30_000;
 
@@ -85,7 +85,7 @@ export function readMpd(target: MpdTarget, text: string): void {
   if (!mpd) throw new Error('The response is no MPD');
   const updatePeriod = 1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '');
   target.minimumUpdatePeriodMs =
-    updatePeriod > MAX_UPDATE_PERIOD
+    target.liveAllowed && updatePeriod > MAX_UPDATE_PERIOD
       ? USUAL_UPDATE_PERIOD
       : Math.max(MIN_UPDATE_PERIOD, updatePeriod || Number.POSITIVE_INFINITY);
   setNamespace(target, mpd);

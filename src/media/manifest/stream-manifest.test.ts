@@ -98,14 +98,15 @@ describe('live MPD', () => {
   });
 
   test.each([
-    ['PT0.001S', 1],
-    ['PT5S', 5],
-    ['PT600S', 600],
-    ['PT900000S', 30],
-  ])('with an update period of %s, it is refreshed after %d s', async (period, seconds) => {
+    ['PT0.001S', 1, true],
+    ['PT5S', 5, true],
+    ['PT600S', 600, true],
+    ['PT900000S', 30, true],
+    ['PT900000S', 900_000, false],
+  ])('with an update period of %s, it is refreshed after %d s (live: %s)', async (period, seconds, isLive) => {
     vi.useFakeTimers();
     const send = vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
-    const manifest = new StreamManifest('', null, true);
+    const manifest = new StreamManifest('', null, isLive);
     manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, 'SegmentList').replace('PT5S', period)));
     await vi.advanceTimersByTimeAsync(1000 * seconds - 100);
     expect(send).not.toHaveBeenCalled();

@@ -72,6 +72,7 @@ test.for([true, false])('a list that comes (cue only: %s) is taken up once, howe
   vi.useFakeTimers();
   const { loading, playlists } = start();
   loading.loadVideoFromVars({ video_id: 'z', autoplay: '1' });
+  application.takeRaised('onPlaylistUpdate');
   const load = vi.spyOn(loading, 'loadVideoIntoPlayer');
   const cue = vi.spyOn(loading, 'cueVideoData');
   playlists.cueOnly = cueOnly;
@@ -186,6 +187,7 @@ test('loading a single video or failing to fetch an unknown list leaves no list 
 
   loading.loadVideoFromVars({ video_id: 'z' });
   expect(playlists.playlist).toBeNull();
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
 
   playlists.replacePlaylist({ list: 'PLx', fetch: 0 });
   playlists.playlist!.publish('error');

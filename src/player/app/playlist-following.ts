@@ -78,11 +78,13 @@ export class PlaylistFollowing {
    * none.
    */
   followVars(vars: PlayerVars): void {
+    const hadPlaylist = !!this.playlist;
     if (hasPlaylistArgs(vars)) this.replacePlaylist(this.isListOnWatchPage() ? { ...vars, fetch: 0 } : vars);
     else if (this.playlist) this.replacePlaylist();
     this.externalList = parseBoolArg(false, vars.external_list);
     if (this.isListOnWatchPage()) this.syncExternalPlaylist();
     else this.announcePlaylist();
+    if (hadPlaylist && !this.playlist) this.application.events.raiseApiEvent('onPlaylistUpdate');
   }
 
   openPlaylist(argument: unknown, index?: number, startSeconds?: number, suggestedQuality?: string): void {
