@@ -3,6 +3,7 @@ import { AdVideoElement } from './ad-video-element';
 import { MockVideoElement } from './mock-video-element';
 
 const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 12_0 like Mac OS X)';
+const IPAD = 'Mozilla/5.0 (iPad; CPU OS 12_0 like Mac OS X) Version/12.0 Safari/604.1';
 let mock: MockVideoElement;
 let player: AdVideoElement;
 let heard: string[];
@@ -60,4 +61,29 @@ test('where the viewer can drag the ad, it goes back to what was seen', () => {
   expect(mock.element.currentTime).toBeCloseTo(4, 1);
   mock.element.currentTime = 5;
   expect(mock.element.currentTime).toBeCloseTo(5, 1);
+});
+
+test.each<[string, () => void, string[]]>([
+  ['the toolkit plays it', () => player.play(), ['play', 'start']],
+  ['the viewer plays it', () => void mock.element.play(), ['play', 'start']],
+  [
+    'it plays, even if it is paused at once',
+    () => {
+      player.play();
+      player.pause();
+    },
+    ['play', 'start', 'pause'],
+  ],
+])('on an iPad, an ad that was loaded early starts only when %s', (_, play, events) => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(IPAD);
+  player.startTracking();
+  for (const url of ['a.mp4', 'b.mp4']) {
+    heard = [];
+    player.load(url);
+    vi.advanceTimersByTime(4000);
+    expect(heard).toEqual(['loaded']);
+    play();
+    vi.advanceTimersByTime(1000);
+    expect(heard).toEqual(['loaded', ...events]);
+  }
 });

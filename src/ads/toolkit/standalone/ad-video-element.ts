@@ -59,6 +59,7 @@ export class AdVideoElement extends AdVideoPlayer {
   private isPausedByCall = false;
   private lastLook = this.look();
   // State of the current file
+  private isPlayCalled = false;
   private hasStarted = false;
   private isLoaded = false;
   private isNudged = false;
@@ -110,7 +111,7 @@ export class AdVideoElement extends AdVideoPlayer {
   }
 
   private resetAdVideoState(): void {
-    this.hasStarted = this.isLoaded = this.isNudged = this.isSeekingBack = false;
+    this.isPlayCalled = this.hasStarted = this.isLoaded = this.isNudged = this.isSeekingBack = false;
     this.furthestTime = 0;
     this.recentTimes = [];
     this.loadTimer.stop();
@@ -123,6 +124,7 @@ export class AdVideoElement extends AdVideoPlayer {
 
   play(): void {
     this.isPausedByCall = false;
+    this.isPlayCalled = true;
     // Ignores the error if the browser blocks autoplay: the ad then ends by the time limit for loading.
     this.element.play()?.catch(() => {});
     if (!this.hasStarted) this.loadTimer.startTimerIfIdle(this.loadTimeout);
@@ -281,13 +283,15 @@ export class AdVideoElement extends AdVideoPlayer {
   }
 
   private onTimeUpdate(): void {
-    const { currentTime, duration, ended } = this.element;
+    const { currentTime, duration, ended, paused } = this.element;
     if (!this.hasStarted && startsWithFirstUpdate()) {
       if (currentTime <= 0) return;
       if (isPlayStation3() && ended && duration === 1) {
         this.fail();
         return;
       }
+      // If the ad was loaded early, the seek in `nudge` fires a "timeupdate" before the ad plays.
+      if (paused && !this.isPlayCalled) return;
       this.markAdVideoStarted();
     }
     if (mustSeekBack()) {
