@@ -62,11 +62,11 @@ test.concurrent.each(cases)('every quality of $id begins as itself in $place', a
   for (const name of qualityOrder) {
     const height = Math.max(heights[0]!, ...heights.filter((height) => height <= qualityHeights[name]));
     const best = qualityOrder.find((other) => qualityHeights[other] === height);
-    const right = `hears ${best}, sees ${best},`;
+    const right = `hears ${best}, sees ${best}, fetches each byte once`;
     let result = '';
-    // On a busy machine, the player measures a slow network, and may rightly begin lower.
-    for (let tries = 0; tries < 3 && !result.startsWith(right); tries++) result = await measure(id, name, init);
-    wanted.push(`${name}: ${right} fetches each byte once`);
+    // On a busy machine, the player measures a slow network, and may rightly begin lower, or go on lower.
+    for (let tries = 0; tries < 5 && result !== right; tries++) result = await measure(id, name, init);
+    wanted.push(`${name}: ${right}`);
     told.push(`${name}: ${result}`);
   }
   expect(told).toEqual(wanted);

@@ -285,13 +285,17 @@ test.concurrent('while the buffer lasts, a busy service costs neither time nor q
   await page.evaluate('streaming.element.pause()');
   await waitUntilFilled(page);
   await watchStops(page);
-  const before = service.getRequests('media').length;
-  service.misbehave({ kind: 'media', status: 503 });
+  const before = getRanges(service, '137').length;
+  // The other format works, so that the player could take it.
+  service.misbehave({ kind: 'media', itag: '137', status: 503 });
   await page.evaluate('streaming.element.playbackRate = 2; streaming.element.play()');
   await waitUntilPlaying(page, 9, 60);
-  expect(service.getRequests('media').length - before).toBeLessThan(8);
+  expect(getRanges(service, '137').length - before).toBeLessThan(8);
+  // Pauses while enough is buffered, until the format has failed as often as one that is given up.
+  await page.evaluate('streaming.element.pause()');
+  await page.waitForFunction('streaming.errors.length > 3');
   service.behave();
-  await page.evaluate('streaming.element.playbackRate = 1');
+  await page.evaluate('streaming.element.playbackRate = 1; streaming.element.play()');
   await waitUntilPlaying(page, 18, 60);
   expect(await page.evaluate('[streaming.formats, ...new Set(streaming.errors)]')).toEqual([['137'], 'net.badstatus']);
 });

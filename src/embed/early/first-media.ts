@@ -28,7 +28,10 @@ export interface FirstMedia {
   sounds: DescribedFormat[];
 }
 
-/** The codec families of video, best first. `family` is the player's short name for each. */
+/**
+ * The codec families of video, best first, in the same order as `VIDEO_FAMILIES` in
+ * `streaming/quality/select-formats.ts`. `family` is the player's short name for each.
+ */
 const videoFamilies: readonly [family: string, codec: RegExp][] = [
   ['1', /av01/],
   ['9', /vp0?9/],

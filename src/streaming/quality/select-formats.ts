@@ -16,7 +16,8 @@ import { getItag, isSphericalVideo, type MediaFormat } from '../../media/media-f
 import { isQualityName } from '../../media/quality-names';
 import { findClosestFamily, isOversized, rankBySize } from './first-format';
 
-// Codec families, best first. The letters are those of `MediaFormat.codecFamily`.
+// Codec families, best first. The letters are those of `MediaFormat.codecFamily`. `embed/early/first-media.ts` must have
+// the same order: if it differs, videos begin in one codec, and are fetched again in another.
 const VIDEO_FAMILIES = ['1', '9h', '9', 'h', '8', '(h', '(', 'H', '*'];
 const VIDEO_FAMILIES_H264_FIRST = ['h', '1', '9', '8', 'H', '(', '*'];
 const AUDIO_FAMILIES = ['o', 'M', 'a', 'v', 'A', 'V'];

@@ -19,6 +19,8 @@ test('texts, links, pictures and frames of an ad stay', () => {
 });
 
 const blurred = 'filter:blur(9px)';
+const drawing = `<svg xmlns='x'><path d='${'L 1 1 '.repeat(400)}'/></svg>`;
+const pictures = `background:${'url(a),'.repeat(1000)}url(a)`;
 
 test.for<[what: string, markup: string, selector: string, count: number]>([
   ['frames', '<iframe></iframe>'.repeat(2400), 'iframe', 10],
@@ -30,6 +32,22 @@ test.for<[what: string, markup: string, selector: string, count: number]>([
   ['inline blocks in each other', '<b style="display:inline-block">'.repeat(500), 'b', 100],
   ['attributes', `<p ${Array.from({ length: 200_000 }, (_, i) => `a${i}`).join(' ')}>x`, 'p', 1],
   ["picture's data", `<p style="background:url(data:image/png;base64,${'A'.repeat(100_000)})">`, '[style*="AAA"]', 1],
+  ['drawing', `<p style="font-family:'A B';background:url( &quot;data:,${drawing}&quot;)">`, '[style*="L 1 1"]', 1],
+  ['drawing with escapes', `<p style="background:url('${drawing.replace(/'/g, "\\'")}')">`, '[style*="L 1 1"]', 1],
+  ...[
+    pictures,
+    `quotes:'url(' '';${pictures};quotes:'' ''`,
+    `/*url('*/${pictures}/*')*/`,
+    `top:url(a');left:'url(';${pictures};top:''`,
+    `top:\\'url(';${pictures};left:''`,
+    `top:url('\n);${pictures};left:''`,
+  ].map((style): [string, string, string, number] => [
+    `many pictures: ${style.replace(pictures, '…')}`,
+    `<p style="${style}">`,
+    '[style]',
+    0,
+  ]),
+  ['unclosed quotes', `<p style="${`url('\\'`.repeat(300_000)}">x`, 'p', 1],
 ])('%s: what an ad needs stays, but no more than browsers can bear', ([, markup, selector, count]) => {
   expect(cleanMarkup(markup).querySelectorAll(selector)).toHaveLength(count);
 });

@@ -41,6 +41,8 @@ const MAX_DEPTH = 100;
 const MAX_SPAN = 30;
 /** Longer styles are left out: browsers crash on a long list of pictures. A picture's data counts as a few words. */
 const MAX_STYLE_WORDS = 1000;
+/** Finds texts in quotes. If a text is an address, the match begins with "url(". */
+const quotedTexts = /(url\([ \t\n\r\f]*)?("[^"\n\r\f]*"|'[^'\n\r\f]*')/gi;
 /** Number of functions, such as "blur()", in the filters of all elements together. Nested filters take long to draw. */
 const MAX_FILTERS = 10;
 /** Styles that ads can do without, and whose layout can take minutes: a high column cut into narrow ones, for instance. */
@@ -68,6 +70,18 @@ function shortenTag(tag: string): string {
 
 /** Counts up to `limit`. */
 const countWords = (text: string, limit: number) => text.split(/[\s"':,(]+/, limit).length;
+
+/**
+ * Removes the quoted addresses from a style, because they may contain whole pictures. Returns the same style if its
+ * quotes could mislead, as those in a comment: a list of pictures might seem to be an address.
+ */
+function shortenAddresses(style: string): string {
+  // Removes escaped characters: an escaped quote doesn't end a text.
+  const text = style.replace(/\\[\s\S]/g, '\\');
+  const rest = text.replace(quotedTexts, (_, url = '(') => url);
+  const isMisleading = /["'\\]|\/\*|url\([^)]*\(/i.test(rest);
+  return isMisleading ? style : text.replace(quotedTexts, (quoted, url) => url ?? quoted);
+}
 
 function removeAllAfter(count: number, selector: string, parent: Element): void {
   for (const element of Array.from(parent.querySelectorAll(selector)).slice(count)) element.remove();
@@ -101,7 +115,8 @@ function copyElement(source: HTMLElement, target: Node, depth: number): void {
     const value = source.getAttribute(name);
     if (value !== null) copy.setAttribute(name, name.endsWith('span') ? limitSpan(value) : value);
   }
-  const isShortStyle = countWords(source.getAttribute('style') ?? '', MAX_STYLE_WORDS) < MAX_STYLE_WORDS;
+  const style = shortenAddresses(source.getAttribute('style') ?? '');
+  const isShortStyle = countWords(style, MAX_STYLE_WORDS) < MAX_STYLE_WORDS;
   if (isShortStyle && source.style.length > 0) copy.style.cssText = source.style.cssText;
   // Removes positions such as "fixed", because the element could cover the player.
   if (!/^(absolute|relative|static)$/.test(copy.style.position)) copy.style.removeProperty('position');

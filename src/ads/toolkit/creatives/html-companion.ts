@@ -1,6 +1,7 @@
 import { setFrameMarkup } from '../../../base/dom/trusted-texts';
 import { cleanMarkup } from '../core/markup-cleaner';
 import { CompanionCreative, type Size } from '../model/resource-creatives';
+import { UnsizedContent } from './unsized-content';
 
 /** The message that a companion's frame sends to the page after each click. */
 export const COMPANION_CLICK_MESSAGE = 'zuvio-companion-click';
@@ -20,6 +21,7 @@ addEventListener('click', ({ target }) => {
 /** A companion that consists of an ad server's markup. */
 export class HtmlCompanionCreative extends CompanionCreative {
   private isVisible: boolean | undefined;
+  private unsizedContent: UnsizedContent | undefined;
 
   constructor(id: string, size: Size, creativeType: string | undefined, markup: string) {
     super(id, size, 'Html', creativeType, markup);
@@ -54,36 +56,25 @@ export class HtmlCompanionCreative extends CompanionCreative {
     const wrapper = this.buildCreativeWrapper(content);
     // Cuts off what is larger than the companion: it could cover the player and take its clicks.
     if (this.width > 0 && this.height > 0) wrapper.style.overflow = 'hidden';
-    else cutOffAroundContent(wrapper, content);
+    else this.cutOffAroundContent(wrapper, content);
     return wrapper;
+  }
+
+  /**
+   * Gives a companion of unknown size that of its content, and cuts off what is further away. Shadows and buttons at its
+   * edges stay.
+   */
+  private cutOffAroundContent(wrapper: HTMLElement, content: HTMLElement): void {
+    Object.assign(wrapper.style, { display: 'flow-root', clipPath: 'inset(-20px)', animation: 'vak-shown 1ms' });
+    this.unsizedContent = new UnsizedContent(content);
+    // The animation starts whenever the companion appears, also if its player was hidden before. Pictures fire "load".
+    for (const type of ['animationstart', 'load']) wrapper.addEventListener(type, () => this.fitToContent(), true);
+  }
+
+  override fitToContent(): void {
+    this.unsizedContent?.fit();
   }
 }
 
 const isVisible = (content: DocumentFragment) =>
   Boolean(content.textContent?.trim() || content.querySelector('img, iframe, hr, [bgcolor], [style]'));
-
-/**
- * Gives a companion of unknown size that of its content, and cuts off what is further away. Shadows and buttons at its
- * edges stay.
- */
-function cutOffAroundContent(wrapper: HTMLElement, content: HTMLElement): void {
-  Object.assign(wrapper.style, { display: 'flow-root', clipPath: 'inset(-20px)' });
-  // Elements with the position "absolute" don't count for the size. If nothing else has one, puts the first of them into
-  // the flow.
-  const parts = Array.from(content.querySelectorAll<HTMLElement>(':not([width="0"]):not([width="1"])'));
-  const first = content.querySelector<HTMLElement>(ABSOLUTE);
-  if (!first || hasText(content) || parts.some(hasSize)) return;
-  const place = { top: 'auto', right: 'auto', bottom: 'auto', left: 'auto', margin: '0', transform: 'none' };
-  Object.assign(first.style, { ...place, position: 'relative', display: first.style.display || 'block' });
-}
-
-const ABSOLUTE = '[style*="position: absolute"]';
-
-/** Whether the element makes the companion larger. */
-function hasSize(element: HTMLElement): boolean {
-  if (element.closest(`${ABSOLUTE}, [style*="display: none"]`)) return false;
-  return hasText(element) || !!element.style.height || element.matches('img, iframe, hr');
-}
-
-const hasText = ({ childNodes }: Node) =>
-  Array.from(childNodes).some((node) => node instanceof Text && !!node.data.trim());

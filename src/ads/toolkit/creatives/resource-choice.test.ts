@@ -47,11 +47,17 @@ test('a companion keeps its other forms', () => {
   expect(creative.getFittedElement().querySelector('img')!.src).toBe(image.content);
 });
 
+/** Shows markup as an overlay of this size in the page. */
+function showMarkup(content: string, known = { width: 0, height: 0 }): HTMLElement {
+  const creative = createResourceCreative('a', known, [{ resourceType: 'Html', content }]);
+  const element = document.body.appendChild(creative.getElement());
+  creative.fitToContent();
+  return element;
+}
+
 test.each([size, { width: 0, height: 0 }])('markup keeps to its place: $width x $height', (known) => {
   const link = '<a href="#" style="position:absolute;top:0;width:999px;height:999px">x</a>';
-  const content = `<p style="width:300px;height:50px">x</p>${link}`;
-  const element = createResourceCreative('a', known, [{ resourceType: 'Html', content }]).getElement();
-  document.body.appendChild(element);
+  const element = showMarkup(`<p style="width:300px;height:50px">x</p>${link}`, known);
   const { bottom, left, top } = element.getBoundingClientRect();
   expect(element.contains(document.elementFromPoint(left + 1, top + 1))).toBe(true);
   expect(element.contains(document.elementFromPoint(left + 1, bottom + 21))).toBe(false);
@@ -64,18 +70,18 @@ test.each([
   placeAd('bottom:70px'),
   `${placeAd('left:50%;margin-left:-150px')}<img width="1" height="1"><img style="display:none">`,
   `<div style="position:relative">${placeAd('')}</div>`,
+  `<div style="position:relative;width:300px;min-height:50px">${placeAd('top:0;width:100%;height:100%')}</div>`,
+  `<div style="position:relative;width:300px;padding-top:50px">${placeAd('top:0;width:100%;height:100%')}</div>`,
+  `${placeAd('left:0;top:0')}<img style="width:1px;height:1px">`,
+  `<i style="position:absolute;right:5px;top:5px">x</i>${placeAd('left:0;top:0;background:red')}`,
+  `<div style="position:absolute;bottom:0">${placeAd('left:0;top:0')}</div>`,
 ])('markup without a size is as large as its content, wherever this stands: %s', (content) => {
-  const resource = { resourceType: 'Html' as const, content };
-  const element = createResourceCreative('a', { width: 0, height: 0 }, [resource]).getElement();
-  document.body.appendChild(element);
+  const element = showMarkup(content);
   const link = element.querySelector('a')!;
   const { bottom, left, right, top } = link.getBoundingClientRect();
   const isAt = (x: number, y: number) => document.elementFromPoint(x, y) === link;
-  expect([element.offsetHeight >= 50, isAt(left + 1, top + 1), isAt(right - 1, bottom - 1)]).toEqual([
-    true,
-    true,
-    true,
-  ]);
+  expect([element.offsetHeight, link.offsetHeight]).toEqual([50, 50]);
+  expect([isAt(left + 1, top + 1), isAt(right - 1, bottom - 1)]).toEqual([true, true]);
   element.remove();
 });
 

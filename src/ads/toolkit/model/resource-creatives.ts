@@ -147,6 +147,9 @@ export class CompanionCreative extends ResourceCreative {
     return element;
   }
 
+  /** Call this before you measure the element in the page. Without a size from the ad server, its content counts. */
+  fitToContent(): void {}
+
   getHtml(): string {
     return this.getElement().outerHTML;
   }

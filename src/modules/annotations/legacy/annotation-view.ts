@@ -70,8 +70,7 @@ export class AnnotationView extends UiElement {
     this.closeButton = this.addCloseTarget();
     this.setIconsShown(false);
     this.listenToPointer();
-    this.listen('focusin', () => this.hover.setFocused(true));
-    this.listen('focusout', (event: FocusEvent) => this.isWithin(event) || this.hover.setFocused(false));
+    this.listen('focusin', () => this.hover.onFocusIn());
     for (const part of [shape?.element, element]) {
       if (!part) continue;
       part.style.zIndex = String(region.d);
@@ -147,8 +146,8 @@ export class AnnotationView extends UiElement {
     });
   }
 
-  /** Returns true if the pointer or the focus only moves from one part of the annotation to another. */
-  private isWithin({ relatedTarget }: FocusEvent | MouseEvent): boolean {
+  /** Returns true if the pointer only moves from one part of the annotation to another. */
+  private isWithin({ relatedTarget }: MouseEvent): boolean {
     return relatedTarget instanceof Node && this.element.contains(relatedTarget);
   }
 
@@ -168,6 +167,21 @@ export class AnnotationView extends UiElement {
       this.shape.draw(this.getAnnotationFrame());
     }
     this.context.bus.publish(isHovered ? 'annotationMouseOver' : 'annotationMouseOut', this.annotation);
+  }
+
+  keepsFocus(): boolean {
+    const { activeElement } = document;
+    // While another window has the focus, `activeElement` stays the same.
+    if (this.element.contains(activeElement)) return document.hasFocus();
+    // The loop adds ids to the set: an annotation may show only because of another one that is shown by this one.
+    const ids = new Set([activeElement?.closest('[data-annotation_id]')?.getAttribute('data-annotation_id') ?? '']);
+    for (const id of ids) {
+      for (const { conditions } of this.context.findAnnotation(id)?.triggers ?? []) {
+        if (conditions.some(({ state, ref }) => state === 'rollOver' && ref === this.annotation.id)) return true;
+        for (const { ref } of conditions) ids.add(ref);
+      }
+    }
+    return false;
   }
 
   setIconsShown(shown: boolean): void {

@@ -135,6 +135,36 @@ test('an idle annotation leaves clicks to the one that it covers, once each', ()
   element.remove();
 });
 
+test('annotations that another one shows can take the focus from it, and hide when the focus is elsewhere', () => {
+  const { element } = application.rootView;
+  element.tabIndex = -1;
+  document.body.appendChild(element);
+  const whenShown = (state: string, ref = '') => `<trigger><condition state="${state}" ref="${ref}"/></trigger>`;
+  const triggers = { a: whenShown('playerControlShow'), b: onRollOver('a'), c: whenShown('shown', 'b') };
+  annotations.addAnnotations(
+    Object.entries(triggers).map(([id, trigger]) => parse(id, trigger, ['1'])),
+    false,
+  );
+  application.events.raiseApiEvent('onShowControls');
+  const getFocusedId = () => document.activeElement?.closest<HTMLElement>('.annotation')?.dataset.annotation_id;
+  const moveFocus = (id: string) => {
+    element.querySelector<HTMLElement>(`[data-annotation_id="${id}"] .annotation-key-target`)!.focus();
+    vi.advanceTimersByTime(1);
+    expect([getFocusedId(), getShownIds()]).toEqual([id, ['a', 'b', 'c']]);
+  };
+  for (const id of ['a', 'b', 'c', 'b', 'a', 'c']) moveFocus(id);
+  element.focus();
+  vi.advanceTimersByTime(1);
+  expect(getShownIds()).toEqual(['a']);
+
+  moveFocus('a');
+  moveFocus('b');
+  application.events.raiseApiEvent('onHideControls');
+  expect(getShownIds()).toEqual([]);
+  expect(document.activeElement).toBe(element);
+  element.remove();
+});
+
 test('without a click, an annotation opens only pages of the service', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
   const urls = ['https://www.zuvio.com/watch?v=a', 'https://other.example/'];

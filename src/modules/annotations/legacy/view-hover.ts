@@ -12,6 +12,8 @@ const CHECK_INTERVAL = 100;
 export interface HoverTarget {
   onHoverChange(isHovered: boolean): void;
   setIconsShown(shown: boolean): void;
+  /** Whether the focus is in the annotation, or in one that shows only while the annotation is hovered. */
+  keepsFocus(): boolean;
 }
 
 /** Detects whether the pointer is over an annotation, even where the player's bars or other annotations cover it. */
@@ -34,12 +36,18 @@ export class ViewHover extends Disposable {
   private readonly throttle = this.registerDisposable(
     new Throttle((event: MouseEvent) => this.checkViewHover(event), CHECK_INTERVAL),
   );
+  /**
+   * Runs once the next element has got the focus. If that element is in an annotation that this one shows, the browser
+   * can focus it only while it is visible.
+   */
+  private readonly focusTimer = this.registerDisposable(new OneShotTimer(() => this.checkFocus()));
 
   constructor(
     private readonly root: PlayerRootElement,
     private readonly target: HoverTarget,
   ) {
     super();
+    this.listeners.listen(root, 'focusout', () => this.isFocused && this.focusTimer.start());
   }
 
   setPlace(box: Rect, strip: Rect | null): void {
@@ -68,10 +76,15 @@ export class ViewHover extends Disposable {
   }
 
   /** While the annotation has the focus, it looks as it does under the pointer. */
-  setFocused(isFocused: boolean): void {
-    this.isFocused = isFocused;
-    if (isFocused) this.onViewHoverIn();
-    else this.onViewHoverOut();
+  onFocusIn(): void {
+    this.isFocused = true;
+    this.onViewHoverIn();
+  }
+
+  private checkFocus(): void {
+    if (!this.isFocused || this.target.keepsFocus()) return;
+    this.isFocused = false;
+    this.onViewHoverOut();
   }
 
   private onViewHoverOut(): void {
@@ -87,8 +100,9 @@ export class ViewHover extends Disposable {
     this.target.onHoverChange(false);
   }
 
-  /** Forgets the pointer. Called when the annotation is hidden. */
+  /** Forgets the pointer and the focus. Called when the annotation is hidden. */
   reset(): void {
+    this.isFocused = false;
     this.strip = null;
     this.stopWatching();
     this.iconTimer.fireTimerIfPending();

@@ -5,6 +5,7 @@ import { parseVastAds } from '../../parsing/vast-parser';
 import type { AdsManager } from '../ads-manager';
 import { createAdsManager } from '../create-ads-manager';
 import { FakeAdPlayer } from '../video/fake-ad-player';
+import '../../ui/ad-overlays.css';
 
 const track = (id: string, event: string) => `<Tracking event="${event}">http://ads.test/${id}/${event}</Tracking>`;
 
@@ -97,8 +98,19 @@ test('an overlay is counted, followed, explained over its own player, and closed
   expect(find('#ads').childElementCount).toBe(0);
 });
 
-test.each(['Test', 'ADLUME'])('an overlay of %s without room is taken away, and its server hears why', (system) => {
-  expect(() => startAds(makeAd('a', system, 'width="650" height="50"'))).toThrow('fits the ad slot');
+/** Makes an ad of unknown size that consists of markup. */
+const makeMarkupAd = (markup: string) =>
+  makeAd('a', 'Test', '').replace(
+    /<StaticResource.*StaticResource>/,
+    `<HTMLResource><![CDATA[${markup}]]></HTMLResource>`,
+  );
+
+test.each([
+  ['Test', makeAd('a', 'Test', 'width="650" height="50"')],
+  ['ADLUME', makeAd('a', 'ADLUME', 'width="650" height="50"')],
+  ['unknown size', makeMarkupAd('<p style="position:absolute;height:350px">x</p>')],
+])('an overlay of %s without room is taken away, and its server hears why', (_, ad) => {
+  expect(() => startAds(ad)).toThrow('fits the ad slot');
   expect(pings).toEqual(['a/error501']);
   expect(find('#ads').childElementCount).toBe(0);
 });
@@ -132,6 +144,19 @@ test('without a size an overlay is as large as its picture, which may have no ro
     if (error) expect(pings.pop()).toBe(error);
     manager.destroy();
   }
+});
+
+test('an overlay of markup is measured as soon as its player appears, and again with each picture', async () => {
+  page.hidden = true;
+  const cross = '<i style="position:absolute;right:0;height:9px">x</i>';
+  startAds(makeMarkupAd(`${cross}<a style="position:absolute;bottom:0"><img style="display:block"></a>`));
+  page.hidden = false;
+  const overlay = find('.adDisplay > :first-child');
+  await vi.waitFor(() => expect(overlay.offsetHeight).toBe(9));
+  const picture = find('.adDisplay img');
+  Object.assign(picture, { width: 300, height: 50 });
+  picture.dispatchEvent(new Event('load'));
+  expect(overlay.offsetHeight).toBe(50);
 });
 
 test('of several texts the player shows the first, which fades but stays; a click counts for that ad only', () => {

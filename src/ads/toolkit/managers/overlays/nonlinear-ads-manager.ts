@@ -177,6 +177,7 @@ export class NonlinearAdsManager extends AdsManager {
   protected findMisfit(extraWidth = 0, extraHeight = 0): AdError | undefined {
     const { currentAd, frame } = this;
     if (!frame) return undefined;
+    getOverlayCreative(currentAd)?.fitToContent();
     const room = getElementBounds(this.display.getCreativeContainer());
     const { displayElement } = frame;
     const content = adsSdkSettings.servicePlayerMode ? displayElement.firstElementChild : null;
