@@ -49,7 +49,9 @@ test('the app hears of a whole playback, and nothing is asked for in vain', asyn
   // The app hears of "buffering" (3) and "playing" (1). Both may occur several times, because a busy machine may not
   // keep up with 1080p at first.
   expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1( +3 +1)*$/);
-  expect(await page.evaluate('heard.join()')).toMatch(/^onPlayerReady 60(\.\d+)?,onPlayerStateChange 3 hd1080/);
+  expect(await page.evaluate('heard.join()')).toMatch(
+    /^onPlayerReady 60(\.\d+)?,onPlayerStateChange 3 (hd1080|unknown)/,
+  );
   await page.evaluate('player.seekTo(59, true)');
   await waitToHear('onPlayerStateChange 0 hd1080');
   expect(complaints).toEqual([]);

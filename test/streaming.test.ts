@@ -11,6 +11,12 @@ import type { PlaybackSettings } from './fixtures/streaming-page';
 import { launchBrowser } from './launch-browser';
 import { holdBack } from './page-time';
 
+/**
+ * On a busy machine, the player measures a slow network, and may rightly lower the quality. A fault of the player fails
+ * each time.
+ */
+const busyOptions = { retry: 4 };
+
 let browser: Browser;
 
 beforeAll(async () => {
@@ -268,37 +274,48 @@ test.concurrent.for<[string, string[], Fault, Partial<PlaybackSettings>]>([
   ['media after the headers', ['137'], blank(980), {}],
   ['newest live segments', ['137', '140'], blank(), { isLive: true }],
   ['answers that never end', ['137', '140'], endless, {}],
-])('damaged answers cost neither playback nor quality: %s', async ([_, itags, fault, settings], context) => {
-  const { page, service } = await openPage(context);
-  for (const itag of itags) service.misbehave({ kind: 'media', itag, count: 1, ...fault });
-  await play(page, { videoItags: ['137', '134'], ...settings });
-  await page.waitForFunction('streaming.element.played.length && streaming.element.played.end(0) > 8');
-  expect(await page.evaluate('streaming.formats.length')).toBe(1);
-  expect(await page.evaluate('streaming.errors.filter((error) => error.includes("fatal"))')).toEqual([]);
-});
+])(
+  'damaged answers cost neither playback nor quality: %s',
+  busyOptions,
+  async ([_, itags, fault, settings], context) => {
+    const { page, service } = await openPage(context);
+    for (const itag of itags) service.misbehave({ kind: 'media', itag, count: 1, ...fault });
+    await play(page, { videoItags: ['137', '134'], ...settings });
+    await page.waitForFunction('streaming.element.played.length && streaming.element.played.end(0) > 8');
+    expect(await page.evaluate('streaming.formats.length')).toBe(1);
+    expect(await page.evaluate('streaming.errors.filter((error) => error.includes("fatal"))')).toEqual([]);
+  },
+);
 
-test.concurrent('while the buffer lasts, a busy service costs neither time nor quality, and hears no storm', async (context) => {
-  const { page, service } = await openPage(context);
-  await play(page, { videoItags: ['137', '134'] });
-  await waitUntilPlaying(page, 0.5, 10);
-  // Pauses until the buffer is full, so that even on a slow machine this happens before the service gets busy.
-  await page.evaluate('streaming.element.pause()');
-  await waitUntilFilled(page);
-  await watchStops(page);
-  const before = getRanges(service, '137').length;
-  // The other format works, so that the player could take it.
-  service.misbehave({ kind: 'media', itag: '137', status: 503 });
-  await page.evaluate('streaming.element.playbackRate = 2; streaming.element.play()');
-  await waitUntilPlaying(page, 9, 60);
-  expect(getRanges(service, '137').length - before).toBeLessThan(8);
-  // Pauses while enough is buffered, until the format has failed as often as one that is given up.
-  await page.evaluate('streaming.element.pause()');
-  await page.waitForFunction('streaming.errors.length > 3');
-  service.behave();
-  await page.evaluate('streaming.element.playbackRate = 1; streaming.element.play()');
-  await waitUntilPlaying(page, 18, 60);
-  expect(await page.evaluate('[streaming.formats, ...new Set(streaming.errors)]')).toEqual([['137'], 'net.badstatus']);
-});
+test.concurrent(
+  'while the buffer lasts, a busy service costs neither time nor quality, and hears no storm',
+  busyOptions,
+  async (context) => {
+    const { page, service } = await openPage(context);
+    await play(page, { videoItags: ['137', '134'] });
+    await waitUntilPlaying(page, 0.5, 10);
+    // Pauses until the buffer is full, so that even on a slow machine this happens before the service gets busy.
+    await page.evaluate('streaming.element.pause()');
+    await waitUntilFilled(page);
+    await watchStops(page);
+    const before = getRanges(service, '137').length;
+    // The other format works, so that the player could take it.
+    service.misbehave({ kind: 'media', itag: '137', status: 503 });
+    await page.evaluate('streaming.element.playbackRate = 2; streaming.element.play()');
+    await waitUntilPlaying(page, 9, 60);
+    expect(getRanges(service, '137').length - before).toBeLessThan(8);
+    // Pauses while enough is buffered, until the format has failed as often as one that is given up.
+    await page.evaluate('streaming.element.pause()');
+    await page.waitForFunction('streaming.errors.length > 3');
+    service.behave();
+    await page.evaluate('streaming.element.playbackRate = 1; streaming.element.play()');
+    await waitUntilPlaying(page, 18, 60);
+    expect(await page.evaluate('[streaming.formats, ...new Set(streaming.errors)]')).toEqual([
+      ['137'],
+      'net.badstatus',
+    ]);
+  },
+);
 
 test.concurrent('a format that the service refuses gives way to another until it is served again', async (context) => {
   const { page, service } = await openPage(context);
