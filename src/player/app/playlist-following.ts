@@ -82,8 +82,11 @@ export class PlaylistFollowing {
     if (hasPlaylistArgs(vars)) this.replacePlaylist(this.isListOnWatchPage() ? { ...vars, fetch: 0 } : vars);
     else if (this.playlist) this.replacePlaylist();
     this.externalList = parseBoolArg(false, vars.external_list);
-    if (this.isListOnWatchPage()) this.syncExternalPlaylist();
-    else this.announcePlaylist();
+    if (this.isListOnWatchPage()) {
+      this.syncExternalPlaylist();
+      return;
+    }
+    this.announcePlaylist();
     if (hadPlaylist && !this.playlist) this.application.events.raiseApiEvent('onPlaylistUpdate');
   }
 

@@ -67,8 +67,8 @@ export class HtmlCompanionCreative extends CompanionCreative {
   private cutOffAroundContent(wrapper: HTMLElement, content: HTMLElement): void {
     Object.assign(wrapper.style, { display: 'flow-root', clipPath: 'inset(-20px)', animation: 'vak-shown 1ms' });
     this.unsizedContent = new UnsizedContent(content);
-    // The animation starts whenever the companion appears, also if its player was hidden before. Pictures fire "load".
-    for (const type of ['animationstart', 'load']) wrapper.addEventListener(type, () => this.fitToContent(), true);
+    // The animation starts whenever the companion appears, also if its player was hidden before.
+    wrapper.addEventListener('animationstart', () => this.fitToContent());
   }
 
   override fitToContent(): void {

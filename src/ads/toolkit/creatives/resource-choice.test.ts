@@ -75,12 +75,17 @@ test.each([
   `${placeAd('left:0;top:0')}<img style="width:1px;height:1px">`,
   `<i style="position:absolute;right:5px;top:5px">x</i>${placeAd('left:0;top:0;background:red')}`,
   `<div style="position:absolute;bottom:0">${placeAd('left:0;top:0')}</div>`,
+  `${placeAd('background:red')}<p style="margin:0">&nbsp;</p><iframe width="1" height="1"></iframe>`,
+  `<p style="position:absolute;visibility:hidden;width:300px;height:250px">y</p>${placeAd('')}`,
+  '<a style="display:block;position:relative;overflow:hidden;width:300px;height:50px"><img style="position:absolute;width:300px;height:900px"></a>',
 ])('markup without a size is as large as its content, wherever this stands: %s', (content) => {
   const element = showMarkup(content);
   const link = element.querySelector('a')!;
   const { bottom, left, right, top } = link.getBoundingClientRect();
-  const isAt = (x: number, y: number) => document.elementFromPoint(x, y) === link;
-  expect([element.offsetHeight, link.offsetHeight]).toEqual([50, 50]);
+  const isAt = (x: number, y: number) => link.contains(document.elementFromPoint(x, y));
+  expect(link.offsetHeight).toBe(50);
+  // There may be room for a line of text, too.
+  expect(element.offsetHeight).toBeLessThan(75);
   expect([isAt(left + 1, top + 1), isAt(right - 1, bottom - 1)]).toEqual([true, true]);
   element.remove();
 });

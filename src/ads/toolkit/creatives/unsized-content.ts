@@ -1,5 +1,11 @@
 /** These elements don't count for the size of their parent. */
 const ABSOLUTE = '[style*="position: absolute"]';
+/** Content that is this many times smaller than the ad is only a detail, such as a space or a cross. */
+const DETAIL_FACTOR = 10;
+/** In square pixels. Measuring a long text would take too long. */
+const LETTER_AREA = 100;
+/** An ad has a few parts. Measuring thousands would take too long. */
+const MAX_PARTS = 100;
 
 /** The content of a companion of unknown size. */
 export class UnsizedContent {
@@ -8,31 +14,33 @@ export class UnsizedContent {
 
   constructor(private readonly element: HTMLElement) {}
 
-  /** If only elements with the position "absolute" have a size, puts the main one into the flow, so that it counts. */
+  /** If the ad is an element with the position "absolute", puts it into the flow, so that it counts for the size. */
   fit(): void {
     const { element } = this;
     this.restoreStyles();
+    const parts = Array.from(element.querySelectorAll<HTMLElement>(ABSOLUTE)).slice(0, MAX_PARTS);
     // While the player is hidden, nothing can be measured.
-    if (element.getClientRects().length === 0 || !element.querySelector(ABSOLUTE)) return;
+    if (!parts.length || !element.getClientRects().length) return;
     // A picture of one pixel only counts views, but would take up a whole line.
     const pictures = Array.from(element.querySelectorAll<HTMLElement>('img, iframe'));
-    for (const pixel of pictures.filter(({ offsetHeight, offsetWidth }) => offsetHeight <= 1 && offsetWidth <= 1)) {
+    for (const pixel of pictures.filter(({ clientHeight, clientWidth }) => clientHeight <= 1 && clientWidth <= 1)) {
       this.changeStyle(pixel, { position: 'absolute', top: '0', left: '0' });
     }
-    if (this.hasSize()) this.restoreStyles();
-    else this.putIntoFlow(findMainPart(element));
+    const areas = parts.map(getSeenArea);
+    const area = Math.max(...areas);
+    const main = parts[areas.indexOf(area)];
+    const areaInFlow = getArea(element);
+    // An element that is larger than the player lies over the ad, to take clicks.
+    const isLarge = main.offsetWidth > window.innerWidth || main.offsetHeight > window.innerHeight;
+    if (areaInFlow > 0 && (isLarge || areaInFlow * DETAIL_FACTOR >= area)) this.restoreStyles();
+    // Other elements around the ad may have the same position, and no size.
+    else for (const part of parts) if (part.contains(main)) this.putIntoFlow(part);
   }
 
-  private hasSize(): boolean {
-    return this.element.offsetWidth > 0 && this.element.offsetHeight > 0;
-  }
-
-  private putIntoFlow(part: HTMLElement | undefined): void {
-    if (!part) return;
+  private putIntoFlow(part: HTMLElement): void {
     const { display } = getComputedStyle(part);
     const place = { top: 'auto', right: 'auto', bottom: 'auto', left: 'auto', margin: '0', transform: 'none' };
     this.changeStyle(part, { ...place, position: 'relative', display, transition: 'none' });
-    if (!this.hasSize()) this.putIntoFlow(findMainPart(part));
   }
 
   private changeStyle(element: HTMLElement, style: Partial<CSSStyleDeclaration>): void {
@@ -48,26 +56,19 @@ export class UnsizedContent {
   }
 }
 
-/** Returns the first element with the position "absolute", unless a later one shows something larger. */
-function findMainPart(parent: HTMLElement): HTMLElement | undefined {
-  let main: HTMLElement | undefined;
-  let mainArea = -1;
-  for (const part of Array.from(parent.querySelectorAll<HTMLElement>(ABSOLUTE))) {
-    const area = main?.contains(part) ? -1 : getSeenArea(part);
-    if (area <= mainArea) continue;
-    main = part;
-    mainArea = Math.max(area, part.offsetWidth * part.offsetHeight);
-  }
-  return main;
+/** Returns the area that the element fills, in square pixels. Without a background, only its content counts. */
+function getSeenArea(element: HTMLElement): number {
+  const { offsetParent } = element;
+  const { backgroundColor, backgroundImage, opacity, visibility } = getComputedStyle(element);
+  if (!offsetParent || visibility === 'hidden' || opacity === '0') return 0;
+  // The parent may show only a part of a larger picture.
+  if (getComputedStyle(offsetParent).overflow !== 'visible') return 0;
+  const hasBackground = backgroundImage !== 'none' || !/^rgba.*, 0\)$/.test(backgroundColor);
+  if (hasBackground || element.matches('img, iframe')) return getArea(element);
+  const contentAreas = Array.from(element.childNodes, (node) =>
+    node instanceof HTMLElement ? getArea(node) : node.textContent!.trim().length * LETTER_AREA,
+  );
+  return Math.min(getArea(element), Math.max(0, ...contentAreas));
 }
 
-/** Returns the element's area in square pixels. Without a background, only its content counts: a link may be empty. */
-function getSeenArea(element: HTMLElement): number {
-  const { backgroundColor, backgroundImage } = getComputedStyle(element);
-  const hasBackground = backgroundImage !== 'none' || !/^rgba.*, 0\)$/.test(backgroundColor);
-  const range = document.createRange();
-  if (hasBackground || element.matches('img, iframe')) range.selectNode(element);
-  else range.selectNodeContents(element);
-  const { height, width } = range.getBoundingClientRect();
-  return width * height;
-}
+const getArea = ({ offsetHeight, offsetWidth }: HTMLElement) => offsetHeight * offsetWidth;
