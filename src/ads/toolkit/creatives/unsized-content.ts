@@ -1,7 +1,5 @@
 /** These elements don't count for the size of their parent. */
 const ABSOLUTE = '[style*="position: absolute"]';
-/** Content that is this many times smaller than the ad is only a detail, such as a space or a cross. */
-const DETAIL_FACTOR = 10;
 /** In square pixels. Measuring a long text would take too long. */
 const LETTER_AREA = 100;
 /** An ad has a few parts. Measuring thousands would take too long. */
@@ -21,20 +19,27 @@ export class UnsizedContent {
     const parts = Array.from(element.querySelectorAll<HTMLElement>(ABSOLUTE)).slice(0, MAX_PARTS);
     // While the player is hidden, nothing can be measured.
     if (!parts.length || !element.getClientRects().length) return;
-    // A picture of one pixel only counts views, but would take up a whole line.
-    const pictures = Array.from(element.querySelectorAll<HTMLElement>('img, iframe'));
-    for (const pixel of pictures.filter(({ clientHeight, clientWidth }) => clientHeight <= 1 && clientWidth <= 1)) {
-      this.changeStyle(pixel, { position: 'absolute', top: '0', left: '0' });
-    }
+    this.takePixelsOut();
     const areas = parts.map(getSeenArea);
-    const area = Math.max(...areas);
-    const main = parts[areas.indexOf(area)];
+    const largest = areas.indexOf(Math.max(...areas));
+    const ad = isDetail(areas[0], areas[largest]) ? largest : 0;
     const areaInFlow = getArea(element);
-    // An element that is larger than the player lies over the ad, to take clicks.
-    const isLarge = main.offsetWidth > window.innerWidth || main.offsetHeight > window.innerHeight;
-    if (areaInFlow > 0 && (isLarge || areaInFlow * DETAIL_FACTOR >= area)) this.restoreStyles();
-    // Other elements around the ad may have the same position, and no size.
-    else for (const part of parts) if (part.contains(main)) this.putIntoFlow(part);
+    const heightInFlow = element.offsetHeight;
+    if (areaInFlow === 0 || isDetail(areaInFlow, areas[ad])) {
+      // Other elements around the ad may have the same position, and no size.
+      for (const part of parts) if (part.contains(parts[ad])) this.putIntoFlow(part);
+    }
+    // A parent with a fixed height doesn't grow: the ad is meant to stand out of it.
+    if (element.offsetHeight <= heightInFlow) this.restoreStyles();
+  }
+
+  /** Takes pictures of one pixel out of the flow. They only count views, but would take up a whole line. */
+  private takePixelsOut(): void {
+    for (const picture of Array.from(this.element.querySelectorAll<HTMLElement>('img, iframe'))) {
+      const isPixel = picture.clientHeight <= 1 && picture.clientWidth <= 1;
+      if (isPixel && !picture.closest(ABSOLUTE))
+        this.changeStyle(picture, { position: 'absolute', top: '0', left: '0' });
+    }
   }
 
   private putIntoFlow(part: HTMLElement): void {
@@ -56,6 +61,9 @@ export class UnsizedContent {
   }
 }
 
+/** Whether this area is so much smaller than the other that it only shows a detail, such as a cross. */
+const isDetail = (area: number, other: number) => 10 * area < other;
+
 /** Returns the area that the element fills, in square pixels. Without a background, only its content counts. */
 function getSeenArea(element: HTMLElement): number {
   const { offsetParent } = element;
@@ -64,11 +72,14 @@ function getSeenArea(element: HTMLElement): number {
   // The parent may show only a part of a larger picture.
   if (getComputedStyle(offsetParent).overflow !== 'visible') return 0;
   const hasBackground = backgroundImage !== 'none' || !/^rgba.*, 0\)$/.test(backgroundColor);
-  if (hasBackground || element.matches('img, iframe')) return getArea(element);
+  const area = getArea(element);
+  // An element that is larger than the player lies over the ad, to take clicks.
+  if (area > window.innerWidth * window.innerHeight) return 0;
+  if (hasBackground || element.matches('img, iframe')) return area;
   const contentAreas = Array.from(element.childNodes, (node) =>
     node instanceof HTMLElement ? getArea(node) : node.textContent!.trim().length * LETTER_AREA,
   );
-  return Math.min(getArea(element), Math.max(0, ...contentAreas));
+  return Math.min(area, Math.max(0, ...contentAreas));
 }
 
 const getArea = ({ offsetHeight, offsetWidth }: HTMLElement) => offsetHeight * offsetWidth;
