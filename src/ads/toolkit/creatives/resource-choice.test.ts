@@ -51,7 +51,10 @@ test('a companion keeps its other forms', () => {
 function showMarkup(content: string, known = { width: 0, height: 0 }): HTMLElement {
   const creative = createResourceCreative('a', known, [{ resourceType: 'Html', content }]);
   const element = document.body.appendChild(creative.getElement());
+  // A page may keep all ads hidden until they start.
+  document.body.style.visibility = 'hidden';
   creative.fitToContent();
+  document.body.style.visibility = '';
   return element;
 }
 

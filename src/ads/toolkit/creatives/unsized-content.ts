@@ -19,7 +19,7 @@ export class UnsizedContent {
     const parts = Array.from(element.querySelectorAll<HTMLElement>(ABSOLUTE)).slice(0, MAX_PARTS);
     // While the player is hidden, nothing can be measured.
     if (!parts.length || !element.getClientRects().length) return;
-    this.takePixelsOut();
+    this.takePixelsOut(parts);
     const areas = parts.map(getSeenArea);
     const largest = areas.indexOf(Math.max(...areas));
     const ad = isDetail(areas[0], areas[largest]) ? largest : 0;
@@ -34,11 +34,12 @@ export class UnsizedContent {
   }
 
   /** Takes pictures of one pixel out of the flow. They only count views, but would take up a whole line. */
-  private takePixelsOut(): void {
+  private takePixelsOut(parts: readonly HTMLElement[]): void {
     for (const picture of Array.from(this.element.querySelectorAll<HTMLElement>('img, iframe'))) {
       const isPixel = picture.clientHeight <= 1 && picture.clientWidth <= 1;
-      if (isPixel && !picture.closest(ABSOLUTE))
+      if (isPixel && !parts.some((part) => part.contains(picture))) {
         this.changeStyle(picture, { position: 'absolute', top: '0', left: '0' });
+      }
     }
   }
 
@@ -66,11 +67,12 @@ const isDetail = (area: number, other: number) => 10 * area < other;
 
 /** Returns the area that the element fills, in square pixels. Without a background, only its content counts. */
 function getSeenArea(element: HTMLElement): number {
-  const { offsetParent } = element;
-  const { backgroundColor, backgroundImage, opacity, visibility } = getComputedStyle(element);
-  if (!offsetParent || visibility === 'hidden' || opacity === '0') return 0;
+  const { offsetParent, style } = element;
+  // Ignores inherited styles: a page may keep all ads hidden until they start.
+  if (!offsetParent || style.visibility === 'hidden' || style.opacity === '0') return 0;
   // The parent may show only a part of a larger picture.
   if (getComputedStyle(offsetParent).overflow !== 'visible') return 0;
+  const { backgroundColor, backgroundImage } = getComputedStyle(element);
   const hasBackground = backgroundImage !== 'none' || !/^rgba.*, 0\)$/.test(backgroundColor);
   const area = getArea(element);
   // An element that is larger than the player lies over the ad, to take clicks.
