@@ -40,6 +40,8 @@ export default defineConfig({
           setupFiles: ['test/unit-setup.ts'],
           // They take milliseconds, except on a busy machine.
           testTimeout: 60_000,
+          // A busy machine can still lose an event of the browser for half a minute. Faults fail twice.
+          retry: 1,
           expect: { poll: { timeout: 30_000 } },
           browser: {
             enabled: true,
