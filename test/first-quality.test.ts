@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { qualityFromSize, qualityHeights, qualityOrder } from '../src/media/quality-names';
 import { SlowNetwork } from '../tools/slow-network.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { busyOptions } from './page-time';
 
 let pages: LocalPages;
 
@@ -71,9 +72,6 @@ test.concurrent.each(cases)('every quality of $id begins as itself in $place', a
   }
   expect(told).toEqual(wanted);
 });
-
-/** A busy machine shows the picture late, whatever the player does. A fault of the player fails each time. */
-const busyOptions = { retry: 4 };
 
 /**
  * Runs in the page. Calls `onMoment` as soon as `seconds` of the picture are buffered. `longestStand` is the longest

@@ -1,6 +1,12 @@
 import type { Page } from 'playwright';
 
 /**
+ * For tests of speed and quality. On a busy machine the picture shows late, and the player measures a slow network, so
+ * that it may rightly lower the quality. A fault of the player fails each time.
+ */
+export const busyOptions = { retry: 4 };
+
+/**
  * Waits with a timer of the page. When it ends, all earlier timers of the page have run, too, even on a busy machine.
  */
 export const letPageRun = (page: Page, ms: number) =>

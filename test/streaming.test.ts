@@ -9,13 +9,7 @@ import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { SlowNetwork } from '../tools/slow-network.mjs';
 import type { PlaybackSettings } from './fixtures/streaming-page';
 import { launchBrowser } from './launch-browser';
-import { holdBack } from './page-time';
-
-/**
- * On a busy machine, the player measures a slow network, and may rightly lower the quality. A fault of the player fails
- * each time.
- */
-const busyOptions = { retry: 4 };
+import { busyOptions, holdBack } from './page-time';
 
 let browser: Browser;
 
