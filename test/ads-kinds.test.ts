@@ -80,6 +80,38 @@ test('an overlay makes room for the suggestions, and is there again when the vid
   await page.close();
 });
 
+test.each([
+  ['break', 'zvAds'],
+  ['schedule', 'zvAdBreaks'],
+])('an overlay that a %s has after the video is only shown where no suggestions hide it', async (_, video) => {
+  const { service } = pages;
+  for (const banner of ['', 'impression start']) {
+    const removeSuggestions = (text: string) => (banner ? text.replace(/&rvs=[^&]*/, '') : text);
+    service.misbehave({
+      kind: 'videoinfo',
+      change: (info) => ({ ...info, body: removeSuggestions(String(info.body)) }),
+    });
+    const page = await openAdPlayer(pages, video, (opened) =>
+      opened.route('**/ads/tag?*', (route) => {
+        const { origin, searchParams } = new URL(route.request().url());
+        const name = searchParams.get('vpos') === 'postroll' ? 'overlay' : 'empty';
+        return route.continue({ url: `${origin}/ads/tag?name=${name}` });
+      }),
+    );
+    await waitForVideo(page);
+    await command(page, 'seekTo(59.5, true)');
+    await page.waitForFunction(`heard.some(([name, data]) => name === 'onStateChange' && data === 0)`);
+    await page
+      .locator(banner ? '.ad-overlay .image-container img' : '.zvp-videowall-still')
+      .first()
+      .waitFor();
+    expect(await page.locator('.ad-container > *').count()).toBe(banner ? 1 : 0);
+    await expectTracked({ banner });
+    await page.close();
+    service.behave();
+  }
+});
+
 test.concurrent.each<[how: string, skip: (page: Page) => Promise<unknown>]>([
   ['its button', (page) => page.getByRole('button', { name: 'Skip Ad' }).click()],
   ['"play", as soon as that button shows', (page) => command(page, 'playVideo()')],

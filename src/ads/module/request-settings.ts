@@ -2,6 +2,8 @@ import { buildPageContextParams } from '../../base/ads/browser-environment';
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { isSecureUrl } from '../../base/page/service-settings';
 import { PlayerTypes } from '../../base/values/player-numbers';
+import { moduleRules } from '../../player/modules/module-conditions';
+import { StateFlag } from '../../player/state/player-state';
 import { AdsRenderingSettings } from '../toolkit/core/settings';
 import { AdsRequest } from '../toolkit/model/ads-request';
 import type { AdModule } from './ad-module';
@@ -50,7 +52,8 @@ function describePage(): Record<string, unknown> {
 }
 
 /** Returns the settings with which the toolkit shows the ads. */
-export function buildAdsRenderingSettings({ adConfig, application, contentVideoData }: AdModule): AdsRenderingSettings {
+export function buildAdsRenderingSettings(module: AdModule): AdsRenderingSettings {
+  const { adConfig, application, contentVideoData } = module;
   const { config, players } = application;
   const { isLorvan, isTorvik } = adConfig;
   const { playerArgs, videoId } = contentVideoData;
@@ -70,5 +73,15 @@ export function buildAdsRenderingSettings({ adConfig, application, contentVideoD
     showVisitAdvertiser: isTorvik,
     adClickThrough: isTorvik,
     showOverlayButtons: true,
+    isContentCovered: () => isCoveredByEndscreen(module),
   });
+}
+
+/** Whether the end screen covers the picture, or will as soon as its script has loaded. */
+function isCoveredByEndscreen({ application, contentVideoData: videoData }: AdModule): boolean {
+  const { config, players, playlists, rootView } = application;
+  if (!players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended) || playlists.hasNextVideo()) return false;
+  const isWanted = moduleRules.endscreen.isWanted({ config, videoData, presentingType: PlayerTypes.Main });
+  const hasContent = config.isProfilePage() || Boolean(videoData.suggestions?.length);
+  return isWanted && hasContent && !rootView.element.querySelector('.zvp-endscreen-empty');
 }

@@ -11,6 +11,8 @@ import { AdType, announceAd, describeClick, PlayerAd } from './player-ad';
 /** A banner over the video, which plays on. */
 export class OverlayAd extends PlayerAd {
   private isShown = false;
+  /** Whether the viewer has seen the ad. If it is a picture, this waits until the picture has loaded. */
+  private isSeen = false;
   private sizeMode: 'normal' | 'fullscreen' = 'normal';
   /** The viewer's last click on the overlay. */
   private lastClick: MouseEvent | null = null;
@@ -25,6 +27,10 @@ export class OverlayAd extends PlayerAd {
     impression: () => {
       announceAd(this.module, 'ADS_OVERLAY_IMPRESSION');
       this.markOpen(true);
+    },
+    start: () => {
+      if (!this.isSeen) this.logShow();
+      this.isSeen = true;
     },
     autoClose: () => this.markOpen(false),
     userClose: () => this.onUserClose(),
@@ -65,7 +71,6 @@ export class OverlayAd extends PlayerAd {
       this.checkFit();
       if (!this.isScheduled) adsManager.start();
       if (this.isDisposed()) return;
-      this.logShow();
       module.subscribe('resize', this.checkFit, this);
       module.subscribe('presentingplayerstatechange', this.onPlayerState, this);
       this.publish('adSettled');
@@ -119,7 +124,7 @@ export class OverlayAd extends PlayerAd {
 
   private onUserClose(): void {
     this.container.style.height = '0';
-    this.log(AdLogEvent.Closed);
+    if (this.isSeen) this.log(AdLogEvent.Closed);
     this.markOpen(false);
   }
 

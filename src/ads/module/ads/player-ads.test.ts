@@ -179,12 +179,12 @@ test('an overlay leaves its break at once and nothing behind', () => {
   const { adContainer } = module.adsContainer;
   const root = application.rootView.element;
   const told = show(new OverlayAd(module, 1, manager));
-  manager.dispatchAdEvent('impression');
+  for (const event of ['impression', 'start', 'start'] as const) manager.dispatchAdEvent(event);
   expect(root.className).toContain('zvp-ad-overlay-open');
   manager.dispatchAdEvent('userClose');
   expect(root.className).not.toContain('zvp-ad-overlay-open');
   expect(adContainer.style.height).toBe('0px');
-  expect(told).toEqual([AdLogEvent.Shown, 'settled', AdLogEvent.Closed]);
+  expect(told).toEqual(['settled', AdLogEvent.Shown, AdLogEvent.Closed]);
   ad!.dispose();
   expect([adContainer.style.height, adContainer.className, root.className]).toEqual(['', 'ad-container', 'ad-created']);
 });

@@ -23,6 +23,7 @@ export const adErrors = {
   videoPlayTimeout: [402, 'There was an error playing the video ad. {0}'],
   mediaLoadTimeout: [402, 'VAST media file loading reached a timeout of {0} seconds.'],
   noPlayableMediaFile: [403, 'None of the media files of the ad can be played.'],
+  nonLinearCovered: [500, 'The non-linear ad would be hidden behind other things.'],
   nonLinearTooLarge: [501, 'None of the non-linear creatives of the ad fits the ad slot.'],
   missingCompanions: [602, 'Unable to display one or more required companions.'],
   invalidUsage: [900, 'Invalid usage of the API. Cause: {0}'],

@@ -77,6 +77,8 @@ export class AdsRenderingSettings {
   /** The ad server's settings for the parts of the ad UI. */
   adUxConfig: unknown = undefined;
   // Settings for overlays
+  /** Returns true if other things cover the content, or soon will. Overlays aren't shown then. */
+  isContentCovered = () => false;
   /** Shows the info and close buttons on all overlays, not only on those of the contextual network. */
   showOverlayButtons = false;
   centersOverlays = false;

@@ -41,6 +41,8 @@ export class OverlayAdsManager extends NonlinearAdsManager {
   private readonly items: OverlayItem[] = [];
   private largeDisplay: FullslotAdDisplay | undefined;
   private isContentPaused = false;
+  /** Whether the viewer has paused during a large overlay. The content then stays paused after it. */
+  private isPaused = false;
 
   override configure(
     display: DisplayContainerView,
@@ -69,11 +71,14 @@ export class OverlayAdsManager extends NonlinearAdsManager {
 
   /** The content waits while a large overlay is shown, so "play" skips the overlay as soon as that is possible. */
   override resume(): void {
+    this.isPaused = false;
     this.largeDisplay?.skip();
   }
 
   override pause(): void {
-    if (this.largeDisplay) this.largeDisplay.isSkipWanted = false;
+    if (!this.largeDisplay) return;
+    this.largeDisplay.isSkipWanted = false;
+    this.isPaused = true;
   }
 
   private isLarge(): boolean {
@@ -203,6 +208,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
 
   /** Reports the impression and the start of an ad when the ad is seen for the first time. */
   private onItemView({ creative, tracker }: OverlayItem): void {
+    if (this.unloaded.has(creative)) return;
     creative.setCreativeViewHandler(() => {});
     this.dispatchAdEvent('impression');
     this.runOnceShown(() => {
@@ -210,6 +216,8 @@ export class OverlayAdsManager extends NonlinearAdsManager {
       tracker.trackEvent('creativeview');
       tracker.trackEvent('start');
       this.dispatchAdEvent('start');
+      // The viewer may have paused before the picture has loaded. "start" would end this pause.
+      if (this.isPaused) this.dispatchAdEvent('pause');
     });
   }
 
@@ -243,7 +251,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
   }
 
   protected override onCloseClicked(): void {
-    for (const { tracker } of this.items) tracker.trackEvent('close');
+    for (const { creative, tracker } of this.items) if (!this.unloaded.has(creative)) tracker.trackEvent('close');
     this.closeOverlay(true);
   }
 

@@ -59,6 +59,7 @@ const heardEvents = [
   'contentResumeRequested',
   'impression',
   'start',
+  'pause',
   'click',
   'why_this_ad_url',
   'userClose',
@@ -84,8 +85,11 @@ function prepareAds(...ads: string[]): void {
 
 const find = (selector: string) => page.querySelector<HTMLElement>(selector)!;
 
+const endLoading = (type: 'load' | 'error') => find('#ads .image-container img').dispatchEvent(new Event(type));
+
 test('an overlay is counted, followed, explained over its own player, and closed', () => {
   startAds(makeAd('a'));
+  endLoading('load');
   const link = find('#ads .image-container a');
   link.addEventListener('click', (event) => event.preventDefault());
   link.click();
@@ -130,20 +134,55 @@ test('one that stands for what is shown beside the player counts, but nothing li
   expect(find('#ads').childElementCount).toBe(0);
 });
 
-test('without a size an overlay is as large as its picture, which may have no room or never come', () => {
-  for (const [type, height, error] of [
-    ['load', 50],
-    ['load', 350, 'a/error501'],
-    ['error', 0, 'a/error200'],
-  ] as const) {
-    startAds(makeAd('a', 'Test', ''));
-    const picture = find('#ads img');
-    picture.style.height = `${height}px`;
-    picture.dispatchEvent(new Event(type));
-    expect(find('#ads').childElementCount).toBe(error ? 0 : 1);
-    if (error) expect(pings.pop()).toBe(error);
-    manager.destroy();
-  }
+test.each(['Test', 'ADLUME'])(
+  'an overlay of %s counts once its picture is there, if there is room for it',
+  (system) => {
+    for (const [type, height, ...told] of [
+      ['load', 50, 'a/impression', 'a/creativeView', 'a/start'],
+      ['load', 350, 'a/error501'],
+      ['error', 0, 'a/error200'],
+    ] as const) {
+      startAds(makeAd('a', system, ''));
+      expect(pings).toEqual([]);
+      find('#ads img').style.height = `${height}px`;
+      endLoading(type);
+      expect(find('#ads').childElementCount).toBe(height === 50 ? 1 : 0);
+      expect(pings.splice(0)).toEqual(told);
+      manager.destroy();
+    }
+  },
+);
+
+test.each(['Test', 'ADLUME'])('nobody hears of an overlay of %s that was closed before its picture came', (system) => {
+  startAds(makeAd('a', system));
+  const picture = find('#ads img');
+  find('.close-padding').click();
+  picture.dispatchEvent(new Event('load'));
+  expect([events, pings]).toEqual([['userClose'], []]);
+});
+
+test('of pictures that take turns, each counts when it is seen, and a missing one doesn’t end the others', () => {
+  startAds(...['a', 'b', 'c'].map((id) => makeAd(id, 'ADLUME')));
+  const told = (['load', 'error', 'load'] as const).map((type) => {
+    endLoading(type);
+    vi.advanceTimersByTime(15_000);
+    return pings.splice(0).join(' ');
+  });
+  expect(told).toEqual(['a/impression a/creativeView a/start', 'b/error200', 'c/impression c/creativeView c/start']);
+});
+
+test.each([
+  ['before it starts', true],
+  ['before its picture comes', false],
+])('an overlay that is covered %s isn’t shown or counted', (_, isEarly) => {
+  let isCovered = isEarly;
+  prepareAds(makeAd('a'));
+  manager.setRenderingSettings({ isContentCovered: () => isCovered });
+  if (isEarly) expect(() => manager.start()).toThrow('hidden');
+  else manager.start();
+  isCovered = true;
+  if (!isEarly) endLoading('load');
+  expect([find('#ads').childElementCount, events, pings]).toEqual([0, [], []]);
 });
 
 test('an overlay of markup is measured as soon as its player appears, and again with each picture', async () => {
@@ -175,10 +214,14 @@ test('of several texts the player shows the first, which fades but stays; a clic
   expect(events).toEqual(['impression', 'start', 'click']);
 });
 
-test('a large overlay stops the content until it goes', () => {
-  startAds(makeAd('a', 'ADLUME', 'width="300" height="100"'));
-  expect(events).toEqual(['impression', 'start', 'contentPauseRequested']);
+test('a large overlay stops the content until it goes, and a pause lasts even if its picture comes later', () => {
+  prepareAds(makeAd('a', 'ADLUME', 'width="300" height="100"'));
+  manager.setRenderingSettings({ isContentCovered: () => true });
+  manager.start();
+  manager.pause();
+  endLoading('load');
+  expect(events).toEqual(['contentPauseRequested', 'impression', 'start', 'pause']);
   vi.advanceTimersByTime(15_400);
-  expect(events.slice(3)).toEqual(['userClose', 'contentResumeRequested', 'allAdsCompleted']);
+  expect(events.slice(4)).toEqual(['userClose', 'contentResumeRequested', 'allAdsCompleted']);
   expect(pings).toContain('a/close');
 });

@@ -19,7 +19,7 @@ import { overlayActionTrayTemplate } from '../../ui/popup-templates';
 import { getActivityEvents } from '../activity-link';
 import type { AdEventTracker } from '../ad-event-tracker';
 import { AdsManager, type ViewMode } from '../ads-manager';
-import { OverlayFrame } from './overlay-frames';
+import { announceView, OverlayFrame } from './overlay-frames';
 
 const UNFIT_LOG_ID = 38;
 /** From this width in pixels on, an overlay leaves no room for buttons beside it. */
@@ -32,6 +32,8 @@ export class NonlinearAdsManager extends AdsManager {
   protected isShown = false;
   /** Reports that wait until the overlay is in the page. */
   private deferredActions: (() => void)[] = [];
+  /** Overlays whose picture hasn't loaded. They don't count as seen, and nothing is reported if they close. */
+  protected readonly unloaded = new Set<CompanionCreative>();
   private adInfoPopup: AdInfoPopup | undefined;
   private readonly adInfoEvents = this.registerDisposable(new EventDispatcher());
   protected readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
@@ -42,9 +44,11 @@ export class NonlinearAdsManager extends AdsManager {
     this.events.listen(getActivityEvents(), types, this.onActivityMonitorEvent);
   }
 
-  /** Shows the overlay. Throws if it has no content, or if it doesn't fit into the player. */
+  /** Shows the overlay. Throws if it has no content, doesn't fit into the player, or would be covered. */
   override start(): void {
     super.start();
+    const error = this.findCover();
+    if (error) throw error;
     this.tracker.trackEvent('show_ad');
     const element = this.buildOverlay();
     getActivityEvents().overlayElement = getOverlayCreative(this.currentAd)?.getElement() ?? element;
@@ -58,16 +62,42 @@ export class NonlinearAdsManager extends AdsManager {
   private placeOverlay(element: HTMLElement): void {
     // An overlay without a size gets that of its picture. So its size is checked again when the picture has loaded.
     element.addEventListener('load', () => this.endWithError(this.findMisfit()), true);
-    element.addEventListener('error', () => this.onPictureMissing(), true);
     this.display.getCreativeContainer().appendChild(element);
     this.checkOverlayFits();
   }
 
-  /** Ends the ad if its only picture can't be loaded: just the buttons would be left. */
-  private onPictureMissing(): void {
-    const isPicture = getOverlayCreative(this.currentAd)?.creativeKind === 'Image';
-    if (!this.frame || !isPicture || this.ads.length > 1) return;
-    this.endWithError(this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets)));
+  /** Delays the overlay's impression until its picture has loaded. Does nothing for texts, markup and frames. */
+  private awaitPicture(ad: VastAd, creative: CompanionCreative): void {
+    const picture = creative.creativeKind === 'Image' && creative.getElement().querySelector('img');
+    if (!picture || this.currentAd?.isShownElsewhere) return;
+    this.unloaded.add(creative);
+    this.domEvents.listen(picture, 'load', () => this.onPictureLoaded(creative));
+    this.domEvents.listen(picture, 'error', () => this.onPictureMissing(ad));
+  }
+
+  private onPictureLoaded(creative: CompanionCreative): void {
+    this.unloaded.delete(creative);
+    const element = creative.getElement();
+    // The viewer may have closed the overlay, or another one may have its turn.
+    if (!element.isConnected) return;
+    const error = this.findCover();
+    if (error) this.endWithError(error);
+    else announceView(element);
+  }
+
+  /** Reports the error. Ends the ad if this was its only picture: just the buttons would be left. */
+  private onPictureMissing(ad: VastAd): void {
+    if (!this.frame) return;
+    const error = this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets), ad);
+    if (this.frame.overlays.length === 1) this.endWithError(error);
+  }
+
+  /** Returns an error if other things hide the overlay. They never hide an ad that interrupts the content. */
+  private findCover(): AdError | undefined {
+    const { currentAd, renderingSettings } = this;
+    const isOverContent = !currentAd?.isShownElsewhere && !currentAd?.isLinear();
+    const isHidden = isOverContent && renderingSettings.isContentCovered();
+    return isHidden ? createAdPlayError(adErrors.nonLinearCovered) : undefined;
   }
 
   private endWithError(error: AdError | undefined): void {
@@ -110,6 +140,7 @@ export class NonlinearAdsManager extends AdsManager {
   protected trackOverlay(tracker: AdEventTracker, ad: VastAd, creative: CompanionCreative): void {
     tracker.trackAd(ad, creative, buildTrackingMacros(ad, this.videoPlayer));
     for (const url of creative.getChainClickTrackingUrls()) tracker.trackingEvents.addTrackingUrl('click', url);
+    this.awaitPicture(ad, creative);
   }
 
   protected showOverlay(elements: readonly HTMLElement[]): HTMLElement {
@@ -198,6 +229,7 @@ export class NonlinearAdsManager extends AdsManager {
 
   /** Reports the overlay's impression, but only the first time. */
   protected onCreativeView(ad: VastAd, creative: CompanionCreative): void {
+    if (this.unloaded.has(creative)) return;
     creative.setCreativeViewHandler(() => {});
     this.runOnceShown(() => this.recordOverlayImpression(ad, creative));
   }
@@ -214,7 +246,7 @@ export class NonlinearAdsManager extends AdsManager {
   }
 
   protected onCloseClicked(): void {
-    this.tracker.trackEvent('close');
+    if (this.unloaded.size === 0) this.tracker.trackEvent('close');
     this.closeOverlay(true);
   }
 

@@ -28,6 +28,11 @@ const makeDiv = (...classes: string[]) => {
   return element;
 };
 
+/** Tells the ads manager that the viewer sees this overlay. */
+export function announceView(overlay: HTMLElement): void {
+  overlay.dispatchEvent(new Event('creativeview', { bubbles: true, cancelable: true }));
+}
+
 /** Shows an overlay, which fades after a while. Shortly after that, calls `close`, if there is such a callback. */
 export class OverlayFrame extends Disposable {
   readonly displayElement = makeDiv('adDisplay');
@@ -40,7 +45,7 @@ export class OverlayFrame extends Disposable {
   private readonly hoverTimer = this.registerDisposable(new OneShotTimer(() => this.stop()));
 
   constructor(
-    protected readonly overlays: readonly HTMLElement[],
+    readonly overlays: readonly HTMLElement[],
     private readonly close?: () => void,
     private readonly timings = defaultTimings,
   ) {
@@ -67,8 +72,7 @@ export class OverlayFrame extends Disposable {
 
   protected addOverlay(overlay: HTMLElement, place: Node | null = null): void {
     this.displayElement.insertBefore(overlay, place);
-    // Tells the ads manager that the overlay is shown.
-    overlay.dispatchEvent(new Event('creativeview', { bubbles: true, cancelable: true }));
+    announceView(overlay);
   }
 
   play(): void {
