@@ -99,6 +99,21 @@ test.each([
   await page.close();
 });
 
+test('with another player and its overlay further down, an ad tells about its own place', async () => {
+  const { page, player } = await openHostPage('zvAdMinute', false);
+  await page.evaluate(`(() => {
+    const { args, assets } = zv.config_.PLAYER_CONFIG;
+    const root = document.body.appendChild(document.createElement('div'));
+    root.style.cssText = 'position: relative; top: 1000px; ${size}';
+    void zv.player.Application.create(root, { args: { ...args, video_id: 'zvAdOver' }, assets, attrs: { id: 'other' } });
+  })()`);
+  await page.locator('#other .ad-container img').waitFor();
+  await command(player, 'pauseVideo()');
+  const report = await takeReport('pause');
+  expect([report.get('p'), report.get('c')]).toEqual([`0,0,${PLAYER.height},${PLAYER.width}`, '1']);
+  await page.close();
+});
+
 test('where a page does not tell whether it is visible, the ad plays and its servers hear of it', async () => {
   const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
   await page.addInitScript(`

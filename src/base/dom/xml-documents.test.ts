@@ -46,6 +46,7 @@ test.each([
     true,
   ],
   ['a comment about entities', `<!--\n${attack}--><!DOCTYPE a [<!--${attack}--><?b ${attack}?>]><a/>`, true],
+  ['a blank line before it', '\r\n<?xml version="1.0"?><a/>', true],
   ['a text about entities', `\ufeff<a>don't<![CDATA[${attack}]]></a>`, true],
 ])('XML with %s', (_what, xml, isRead) => {
   const document = parseXmlDocument(xml);

@@ -26,7 +26,9 @@ const MAX_NAMESPACES = 100;
  * text that declares entities or default attributes, of which a few kilobytes can stand for gigabytes, or too many
  * namespaces.
  */
-export function parseXmlDocument(text: string): XMLDocument {
+export function parseXmlDocument(source: string): XMLDocument {
+  // Many servers write a blank line before "<?xml", which browsers take for an error.
+  const text = source.trim();
   const isCostly = declaresRepeatedText(text) || new Set(text.match(/\bxmlns:[^\s=]+/g)).size > MAX_NAMESPACES;
   return new DOMParser().parseFromString(toTrustedHtml(isCostly ? '' : text), 'application/xml');
 }

@@ -16,6 +16,14 @@ describe('pings', () => {
     await new Promise<unknown>((resolve) => sendBeaconPing(PIXEL, resolve));
   });
 
+  test('where only images are allowed, an address that comes again still ends with the callback', async () => {
+    const ping = () => new Promise<unknown>((resolve) => sendPing(PIXEL, resolve));
+    const fetch = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Refused'));
+    await ping();
+    await ping();
+    expect(fetch).toHaveBeenCalled();
+  });
+
   test('a frame ping asks for its address from a hidden document; a script address is dropped', () => {
     sendPing('javascript:parent.hacked=1', undefined, true);
     expect(document.querySelector('iframe')).toBeNull();

@@ -1,5 +1,6 @@
 import { getConfigValue } from '../page/config-registry';
 import { isStellinRuntime } from '../page/user-agent';
+import { hashString } from '../values/string-hash';
 import type { HeaderRecord } from './request-headers';
 import { isSafeUrl } from './safe-urls';
 import { sendXhr } from './xhr';
@@ -51,20 +52,40 @@ export function sendBeacon(url: string, body = ''): boolean {
  */
 const pendingImages = /* @__PURE__ */ new Set<HTMLImageElement>();
 
-export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy = ''): void {
-  const image = new Image();
-  if (referrerPolicy) image.referrerPolicy = referrerPolicy;
-  pendingImages.add(image);
-  image.onload = image.onerror = () => {
-    if (pendingImages.delete(image)) onDone?.();
+/**
+ * Hashes of the addresses whose image has loaded in this page. Browsers don't request such an image again, whatever its
+ * server says about caching.
+ */
+const loadedImages = /* @__PURE__ */ new Set<number>();
+
+/** With these settings, `fetch` sends the same cookies as an image, and the request survives the end of the page. */
+const pingSettings = { mode: 'no-cors', credentials: 'include', keepalive: true } as const;
+
+export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy: ReferrerPolicy = ''): void {
+  const hash = hashString(url);
+  const loadImage = () => {
+    const image = new Image();
+    if (referrerPolicy) image.referrerPolicy = referrerPolicy;
+    pendingImages.add(image);
+    const end = () => {
+      if (pendingImages.delete(image)) onDone?.();
+    };
+    image.onerror = end;
+    image.onload = () => {
+      loadedImages.add(hash);
+      end();
+    };
+    image.src = url;
   };
-  image.src = url;
+  if (!loadedImages.has(hash) || typeof fetch !== 'function') loadImage();
+  // The page's content policy may refuse `fetch` where it allows images.
+  else fetch(url, { ...pingSettings, cache: 'no-store', referrerPolicy }).then(() => onDone?.(), loadImage);
 }
 
 /** Like `sendImagePing`, but in most browsers the ping also arrives if the page ends now. */
 export function sendLastPing(url: string): void {
   if ('keepalive' in Request.prototype) {
-    fetch(url, { mode: 'no-cors', credentials: 'include', keepalive: true }).catch(() => {});
+    fetch(url, pingSettings).catch(() => {});
   } else {
     sendImagePing(url);
   }

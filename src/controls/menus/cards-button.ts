@@ -4,7 +4,6 @@ import type { Size } from '../../base/values/geometry';
 import {
   areCardsAvailable,
   getPlayerConfig,
-  getPlayerRootElement,
   getPresentingPlayerState,
   isCardsDrawerOpen,
 } from '../../player/modules/player-facade';
@@ -95,7 +94,8 @@ export class CardsButton extends ControlButton {
 
   private onCardsButtonClick({ screenX, screenY }: MouseEvent): void {
     const { api } = this;
-    publishGlobalTopic('iv-teaser-clicked', hasElementClass(getPlayerRootElement(api).element, TEASER_CLASS));
+    const root = api.getRootNode();
+    publishGlobalTopic('iv-teaser-clicked', hasElementClass(root, TEASER_CLASS), root);
     const isByKeyboard = screenX === 0 && screenY === 0;
     api.setCardsVisible(!isCardsDrawerOpen(api), isByKeyboard, OPENED_BY_VIEWER);
   }

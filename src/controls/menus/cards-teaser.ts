@@ -76,7 +76,7 @@ export class CardsTeaser extends PlayerElement {
     this.showClassTimer.start();
     this.teaserTimer.start(GROW_MS + durationMs);
     this.button.setTooltipAttached(false);
-    publishGlobalTopic('iv-teaser-shown');
+    publishGlobalTopic('iv-teaser-shown', this.root);
   }
 
   private hideCardsTeaser(): void {
@@ -114,7 +114,7 @@ export class CardsTeaser extends PlayerElement {
 
   private onTeaserClick(): void {
     this.hideCardsTeaser();
-    publishGlobalTopic('iv-teaser-clicked', this.isCurrent);
+    publishGlobalTopic('iv-teaser-clicked', this.isCurrent, this.root);
     this.api.setCardsVisible(true, false, OPENED_BY_VIEWER);
   }
 

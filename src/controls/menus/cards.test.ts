@@ -93,7 +93,11 @@ test('teaser and button open the drawer, which no teaser covers', () => {
   button.element.dispatchEvent(new MouseEvent('click', { screenX: 5 }));
   expect(setDrawerOpen.mock.lastCall).toEqual([false, false, 'ZUVIO_DRAWER_MANUAL_OPEN']);
   vi.advanceTimersByTime(330);
-  expect(clicked.mock.calls).toEqual([[true], [false]]);
+  const root = application.rootView.element;
+  expect(clicked.mock.calls).toEqual([
+    [true, root],
+    [false, root],
+  ]);
   tease();
   vi.advanceTimersByTime(0);
   expect(isTeasing()).toBe(false);

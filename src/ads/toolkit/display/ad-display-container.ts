@@ -24,7 +24,7 @@ export interface DisplayContainerView {
   setSize(width: number, height: number): void;
 }
 
-/** The page's only place for ads: the player that plays them, and the element for their UI above it. */
+/** A player's place for ads: the player that plays them, and the element for their UI above it. */
 export class AdDisplayContainer implements DisplayContainerView {
   private readonly servicePlayer: AdVideoPlayer | undefined;
   private readonly standalone: StandaloneDisplay | undefined;

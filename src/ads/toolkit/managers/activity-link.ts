@@ -18,6 +18,15 @@ export class ActivityLink extends Disposable {
     super();
   }
 
+  /** Sets the element in which these ads show. The page may have other players with ads. */
+  setPlace(ads: readonly VastAd[], element: Element): void {
+    const { places } = getDirectActivityMonitor();
+    for (const { instanceId } of ads) places.set(instanceId, element);
+    this.addDisposeCallback(() => {
+      for (const { instanceId } of ads) places.delete(instanceId);
+    });
+  }
+
   setAd(ad: VastAd | undefined): void {
     const monitor = getDirectActivityMonitor();
     monitor.removeVideoMetadataProvider(this.getSnapshot);

@@ -107,6 +107,7 @@ export abstract class AdsManager extends EventDispatcher {
     if (content) this.content = content;
     this.display = display;
     this.ensureCurrentAd();
+    this.activity.setPlace(this.ads, display.getUiContainer());
     this.videoPlayer = display.getVideoPlayer();
     this.configured = true;
   }

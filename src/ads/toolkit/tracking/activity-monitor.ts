@@ -30,7 +30,7 @@ export class ActivityMonitor extends ActivityEventSource {
   private lastEventId = 0;
   /** Id by which the page finds the element in which the ad shows. */
   osdId = '';
-  overlayElement: Element | undefined;
+  private overlayElement: Element | undefined;
   /** Returns the state of the ad's video, for the code that measures how much of the ad is seen. */
   videoMetadataProvider: VideoMetadataProvider | undefined;
   /** Descriptions of the page for tracking addresses. */
@@ -60,6 +60,10 @@ export class ActivityMonitor extends ActivityEventSource {
     this.loggedSendTime = Date.now();
     sendAdsSdkLogPing(LOG_ID, { step: 'sendingMessage', logid: loggingId, time: this.loggedSendTime });
     return { loggingId };
+  }
+
+  setOverlay(overlay: Element | undefined): void {
+    this.overlayElement = overlay;
   }
 
   reportVastEvent(vastEvent: string, queryId: string, onAnswer: (report: ViewabilityReport) => void): void {

@@ -63,7 +63,10 @@ export class DirectActivityMonitor extends ActivityEventSource {
   private readonly metadataProviders = new Map<string, VideoMetadataProvider>();
   /** The elements in which ads show, by the id that the toolkit in another frame sends with its questions. */
   readonly adElements = new Map<string, Element>();
-  overlayElement: Element | undefined;
+  /** The elements in which the players of this page show their ads, by the ads' ids. */
+  readonly places = new Map<string, Element>();
+  /** The overlays that are shown, by the elements in which players show their ads. */
+  private readonly overlays = new Map<Element, Element>();
   /** If this function is set, the reports come from it instead of `measurement`. */
   customHandler: ViewabilityMeasurement['handleVastEvent'] | undefined;
 
@@ -113,6 +116,12 @@ export class DirectActivityMonitor extends ActivityEventSource {
     return this.metadataProviders.get(adInstanceId);
   }
 
+  /** Sets the overlay that a player shows. `place` is the element in which the player shows its ads. */
+  setOverlay(overlay: Element | undefined, place: Element): void {
+    if (overlay) this.overlays.set(place, overlay);
+    else this.overlays.delete(place);
+  }
+
   /** Returns how much of the ad was seen at this event. */
   handleVastEventDirectly(
     eventName: string,
@@ -123,27 +132,25 @@ export class DirectActivityMonitor extends ActivityEventSource {
     if (!this.isInitialized) return {};
     const measure = () => {
       if (this.customHandler) return this.customHandler(eventName, queryId, options);
-      this.completeOptions(options, osdId);
+      this.completeOptions(options, this.findAdElement(osdId, queryId));
       return this.measurement?.handleVastEvent(eventName, queryId, options);
     };
     return runGuarded('tavrel::handlevast_html5', measure) ?? {};
   }
 
-  private completeOptions(options: VastEventOptions, osdId: string | undefined): void {
-    const { overlayElement } = this;
-    const element = this.findAdElement(osdId);
-    if (element) {
-      options.opt_fullscreen ??= isElementFullscreen(element);
-      options.opt_adElement ??= element;
-    }
+  private completeOptions(options: VastEventOptions, element: Element | undefined): void {
+    if (!element) return;
+    options.opt_fullscreen ??= isElementFullscreen(element);
+    options.opt_adElement ??= element;
+    const overlayElement = this.overlays.get(element);
     if (overlayElement) {
       if (adsSdkSettings.embeddedInPlayer) options.opt_overlayAdElement = overlayElement;
       options.opt_bounds ??= getElementBounds(overlayElement);
     }
   }
 
-  private findAdElement(osdId: string | undefined): Element | undefined {
-    return osdId ? this.adElements.get(osdId) : adsSdkSettings.contentElement;
+  private findAdElement(osdId: string | undefined, queryId = ''): Element | undefined {
+    return osdId ? this.adElements.get(osdId) : (this.places.get(queryId) ?? adsSdkSettings.contentElement);
   }
 
   /** Returns a description of the place where the ad will show, for ad servers. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { publishGlobalTopic } from '../../../base/events/global-topics';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
@@ -95,6 +96,17 @@ test('controls that come after the cards still get the teaser and the title', ()
   application.events.raiseInternalEvent('controlsready');
   expect(raiseTeaserEvent.mock.calls).toEqual([[{ teaserText: 'Look', durationMs: 3000 }]]);
   expect(button.title).toBe('More');
+});
+
+test.each([
+  ['its own button', () => [api.getRootNode()], 1],
+  ['the button of another player', () => [document.createElement('div')], 0],
+  ['a script that names no player', () => [], 1],
+])('clicks on %s', async (_, getPlayer, count) => {
+  const report = vi.spyOn(api, 'sendVideoStatsEngageEvent');
+  publishGlobalTopic('iv-teaser-clicked', false, ...getPlayer());
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(report).toHaveBeenCalledTimes(count);
 });
 
 test('a vote is counted, moved and taken back', () => {

@@ -101,9 +101,14 @@ export class CardsDrawer extends CustomOverlay {
     this.listenOn(this.closeButton, 'click', this.onCloseClick);
     this.playerEvents.listen('appresize', (size) => this.onResize(size));
     this.playerEvents.listen('controlsready', () => this.onControlsReady());
+    // The controls of all players in the page publish these topics. Scripts of the page may do so without `player`.
+    const isOwn = (player?: Element) => !player || player === this.api.getRootNode();
     const keys = [
-      subscribeGlobalTopic('iv-teaser-shown', this.onTeaserShown, this),
-      subscribeGlobalTopic('iv-teaser-clicked', this.onTeaserClicked, this),
+      subscribeGlobalTopic('iv-teaser-shown', (player?: Element) => isOwn(player) && this.onTeaserShown()),
+      subscribeGlobalTopic(
+        'iv-teaser-clicked',
+        (hadTeaser: boolean, player?: Element) => isOwn(player) && this.onTeaserClicked(hadTeaser),
+      ),
     ];
     this.addDisposeCallback(() => unsubscribeGlobalKeys(keys));
     this.onResize(this.playerSize);

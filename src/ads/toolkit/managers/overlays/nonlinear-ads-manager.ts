@@ -51,12 +51,16 @@ export class NonlinearAdsManager extends AdsManager {
     if (error) throw error;
     this.tracker.trackEvent('show_ad');
     const element = this.buildOverlay();
-    getActivityEvents().overlayElement = getOverlayCreative(this.currentAd)?.getElement() ?? element;
+    this.reportOverlay(getOverlayCreative(this.currentAd)?.getElement() ?? element);
     if (!this.currentAd?.isShownElsewhere) this.placeOverlay(element);
     this.isShown = true;
     const actions = this.deferredActions;
     this.deferredActions = [];
     for (const action of actions) if (!this.isDisposed()) action();
+  }
+
+  private reportOverlay(overlay: HTMLElement | undefined): void {
+    getActivityEvents().setOverlay(overlay, this.display.getUiContainer());
   }
 
   private placeOverlay(element: HTMLElement): void {
@@ -260,7 +264,7 @@ export class NonlinearAdsManager extends AdsManager {
     const { frame } = this;
     if (!frame) return;
     this.frame = undefined;
-    getActivityEvents().overlayElement = undefined;
+    this.reportOverlay(undefined);
     const element = frame.getElement();
     passFocusOn(element);
     element.remove();
