@@ -43,7 +43,7 @@ async function chooseSetting(row: string, name: string): Promise<void> {
 }
 
 beforeEach(async () => {
-  await Promise.all(['living-room', 'bedroom'].map((key) => pressOnTv('power=on', key)));
+  await Promise.all(['living-room', 'bedroom'].map((key) => pressOnTv('power=on&network=on', key)));
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
   for (const key of ['living-room', 'bedroom']) await page.goto(`${pages.service.origin}/tv/${key}`);
   await page.goto(`${pages.host.origin}/test?VIDEOID=zvSampleAll`);
@@ -196,6 +196,69 @@ test('until a TV has answered, the video plays here', async () => {
   await page.goBack();
   await expect.poll(playsHere).toBe(true);
   expect(await getOverlay()).toBe('');
+});
+
+test('a TV that answers late goes on where the video is by then, or does not play it if that is no longer wanted', async () => {
+  const { name } = pages.service.screens.getTv('living-room')!;
+  await pressOnTv('command=setPlaylist&videoId=zvSuggests');
+  await pressOnTv('network=off');
+  await playOn(name);
+  await expect.poll(getTv).toMatchObject({ remotes: ['Desktop'] });
+  await playOn('This computer');
+  await pressOnTv('network=on');
+  await expect.poll(getTv).toMatchObject({ videoId: '' });
+  expect(await playsHere()).toBe(true);
+
+  await pressOnTv('network=off');
+  await playOn(name);
+  await page.evaluate('player.seekTo(30, true)');
+  await expect.poll(getTime).toBeGreaterThan(30);
+  await pressOnTv('network=on');
+  await expect.poll(getOverlay).toBe(`Playing on ${name}`);
+  await expect.poll(async () => (await getTv()).time).toBeGreaterThan(30);
+});
+
+test('what the page loads or stops while the connection to a TV is interrupted reaches the TV, also after a reload', async () => {
+  await playOn(pages.service.screens.getTv('living-room')!.name);
+  await expect.poll(getOverlay).toContain('Playing on');
+  let volume = 50;
+  const interrupt = async () => {
+    const count = pages.service.getRequests('channel').length;
+    pages.service.misbehave({ kind: 'channel', status: 503 });
+    await page.evaluate(`player.setVolume(${volume++})`);
+    await expect.poll(() => pages.service.getRequests('channel').length).toBeGreaterThan(count);
+    await expect.poll(() => pages.service.getRequests('channel').pop()!.status).toBe(503);
+  };
+  const reconnect = async () => {
+    pages.service.behave();
+    await frame.locator('video').evaluate(() => window.dispatchEvent(new Event('online')));
+  };
+  await interrupt();
+  await page.evaluate("player.loadVideoById('zvTwoTracks', 20)");
+  await reconnect();
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
+  await expect.poll(getState).toBe(1);
+  await interrupt();
+  await page.evaluate('player.stopVideo()');
+  await expect.poll(getState).toBe(5);
+  await reconnect();
+  await expect.poll(getTv).toMatchObject({ videoId: '' });
+
+  await page.evaluate("player.loadVideoById('zvSampleAll', 20)");
+  await expect.poll(getState).toBe(1);
+  await interrupt();
+  pages.service.behave();
+  await page.reload();
+  await expect.poll(getOverlay).toContain('Playing on');
+  expect([(await getTv()).time > 20, await playsHere()]).toEqual([true, false]);
+
+  // Another phone chooses a video. The reloaded page must leave it on the TV, and still offer its controls.
+  await pressOnTv('command=setPlaylist&videoId=zvSuggests&currentTime=20');
+  await expect.poll(getOverlay).toContain('Connected to');
+  await page.reload();
+  await expect.poll(getOverlay).toContain('Connected to');
+  await frame.getByTitle('Settings').waitFor();
+  expect(await getTv()).toMatchObject({ state: 'Playing', videoId: 'zvSuggests' });
 });
 
 test('a TV goes on where another camera is, and offers no choice of cameras', async () => {

@@ -104,8 +104,17 @@ export class PairingServer {
     if (!tv) return notFound;
     if (url.searchParams.has('status')) return answerJson(tv.getStatus());
     if (method !== 'POST') return makeTvPage(tv);
-    const { power, pairingCode, v, t = '0', command, ...params } = Object.fromEntries(new URLSearchParams(body));
+    const {
+      power,
+      network,
+      pairingCode,
+      v,
+      t = '0',
+      command,
+      ...params
+    } = Object.fromEntries(new URLSearchParams(body));
     if (power) tv.switchPower(power === 'on');
+    if (network) tv.setReachable(network === 'on');
     // Another device in the network sends a pairing code to start the TV's app.
     if (pairingCode) tv.launch(pairingCode);
     if (pairingCode && v) tv.command('setPlaylist', { videoId: v, currentTime: t });

@@ -14,6 +14,8 @@ const buttons: [label: string, form: string][] = [
   ['Mute', 'command=setVolume&volume=20&muted=true'],
   ['Switch off', 'power=off'],
   ['Switch on', 'power=on'],
+  ['Cut off the network', 'network=off'],
+  ['Connect the network', 'network=on'],
 ];
 
 /** A page that shows what the TV plays. A browser that opens it is paired with the TV. */

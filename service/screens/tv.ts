@@ -16,6 +16,8 @@ export class Tv {
   /** Codes that pair a remote control with this TV: the one on its screen, and those it was launched with. */
   readonly pairingCodes: Set<string>;
   private isOn = true;
+  /** The commands that wait until the TV reaches the pairing server again. Undefined while it does. */
+  private waiting: [name: string, params: Record<string, string>][] | undefined;
   private readonly remotes = new Map<ChannelSession, Device>();
   private readonly player: TvPlayer;
 
@@ -28,7 +30,9 @@ export class Tv {
     this.screenId = `screen-${key}`;
     this.token = `token-of-${key}`;
     this.pairingCodes = new Set([`code-${key}`]);
-    this.player = new TvPlayer(catalogue, (action, params) => this.tellAll(action, params));
+    this.player = new TvPlayer(catalogue, (action, params) => {
+      if (!this.waiting) this.tellAll(action, params);
+    });
   }
 
   get isOnline(): boolean {
@@ -55,6 +59,18 @@ export class Tv {
     }
   }
 
+  /** Cuts the TV off from the pairing server, or connects it again. In between, it plays on. */
+  setReachable(isReachable: boolean): void {
+    const commands = this.waiting ?? [];
+    this.waiting = isReachable ? undefined : commands;
+    if (!isReachable) {
+      this.tellAll('divanixScreenDisconnected');
+      return;
+    }
+    this.tellAll('divanixStatus', this.describeDevices());
+    for (const [name, params] of commands) this.command(name, params);
+  }
+
   /** Another device in the network starts the TV's app, which then accepts this code. */
   launch(pairingCode: string): void {
     this.switchPower(true);
@@ -62,7 +78,8 @@ export class Tv {
   }
 
   command(name: string, params: Record<string, string>): void {
-    if (this.isOn) this.player.handle(name, params);
+    if (this.waiting) this.waiting.push([name, params]);
+    else if (this.isOn) this.player.handle(name, params);
   }
 
   join(session: ChannelSession, id: string, name: string, app: string): void {
@@ -70,7 +87,7 @@ export class Tv {
     this.tellAll('remoteConnected', { device: JSON.stringify(device) });
     this.remotes.set(session, device);
     session.send('divanixStatus', this.describeDevices());
-    if (this.isOn) this.player.greet((action, params) => session.send(action, ...(params ? [params] : [])));
+    if (this.isPresent()) this.player.greet((action, params) => session.send(action, ...(params ? [params] : [])));
   }
 
   leave(session: ChannelSession): void {
@@ -79,9 +96,13 @@ export class Tv {
     this.tellAll('remoteDisconnected', { device: JSON.stringify(device) });
   }
 
+  private isPresent(): boolean {
+    return this.isOn && !this.waiting;
+  }
+
   private describeDevices(): Record<string, string> {
     const screen: Device = { id: this.screenId, name: this.name, app: 'zuvio-tv', type: 'DIVANIX_SCREEN' };
-    return { devices: JSON.stringify([...(this.isOn ? [screen] : []), ...this.remotes.values()]) };
+    return { devices: JSON.stringify([...(this.isPresent() ? [screen] : []), ...this.remotes.values()]) };
   }
 
   private tellAll(action: string, params?: Record<string, string>): void {

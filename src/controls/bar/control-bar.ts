@@ -1,4 +1,5 @@
 import type { Size } from '../../base/values/geometry';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { isPictureInPictureSupported } from '../../media/picture-in-picture';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { Layer } from '../../player/view/layers';
@@ -201,10 +202,12 @@ export class ControlBar extends PlayerElement {
   }
 
   /**
-   * Shows or hides the bar. Before the video has started, the bar stays hidden, because there is nothing to control.
+   * Shows or hides the bar. Before the video has started, the bar stays hidden, because there is nothing to control
+   * except a second screen.
    */
   setControlBarHidden(hidden: boolean): void {
-    if (!hidden && getPresentingPlayerState(this.api).isNotStarted()) return;
+    const isRemote = this.api.getPresentingPlayerType() === PlayerTypes.Remote;
+    if (!hidden && !isRemote && getPresentingPlayerState(this.api).isNotStarted()) return;
     const wasVisible = this.visible;
     for (const fade of this.fades) {
       if (hidden) fade.hide();

@@ -185,7 +185,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.proxy?.dispose();
     this.proxy = new RemotePlayerProxy(connection, true, this.cast.getCastSession());
     const { videoId } = this.mainVideo;
-    this.proxy.subscribe('proxyStateChange', () => this.followScreen(videoId));
+    this.proxy.subscribe('proxyStateChange', () => this.followScreen(videoId, this.getWatchedTime()));
     this.followScreen(videoId);
   }
 
@@ -195,13 +195,15 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   /**
    * Shows the screen's playback as soon as the screen has answered. `askedVideoId`: the video that the screen was asked
-   * for. If the viewer has chosen another one since, the screen gets that.
+   * for. If the viewer has chosen another one since, the screen gets that. `watchedUntil`: the second that the viewer has
+   * reached here while he waited for the screen.
    */
-  private followScreen(askedVideoId: string | undefined): void {
+  private followScreen(askedVideoId: string | undefined, watchedUntil = 0): void {
     if (this.isAwaitingScreen()) return;
     if (!this.loaded) {
       this.load();
       if (askedVideoId && askedVideoId !== this.mainVideo.videoId) this.controller?.startMainVideo();
+      else if (this.controller) this.controller.watchedUntil = watchedUntil;
     }
     this.releaseHold();
   }
@@ -224,18 +226,29 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     api.application.events.raiseInternalEvent('presentingplayerstatechange', change);
   }
 
+  /** Returns the position of the video that plays here, or 0 if none does or if it is live. */
+  private getWatchedTime(): number {
+    const { api, mainVideo } = this;
+    const { playerType } = api.application.cameras;
+    const state = getPresentingPlayerState(api, playerType);
+    const isOver = state.hasStateFlag(StateFlag.Unstarted) || state.hasStateFlag(StateFlag.Ended);
+    return isOver || mainVideo.isLivePlayback ? 0 : api.getCurrentTime(playerType);
+  }
+
   /** Returns the second at which the page's video continues here, or null if the screen hasn't played it. */
   private getReturnTime(): number | null {
     const { mainVideo } = this;
     const context = this.proxy?.getContext();
     // The screen plays another video, or none after it was switched off. Returns where it had stopped the page's video.
     if (!context || context.values.videoId !== mainVideo.videoId) return this.controller?.stoppedAt ?? null;
-    const { playerState } = context.values;
+    // While the screen hasn't started the video, its time is the one at which the viewer chose the screen.
+    if (this.controller?.watchedUntil) return this.controller.watchedUntil;
+    const { playerState, returnTime } = context.values;
     if (playerState === RemotePlayerState.Ended) return 0;
     if (playerState === RemotePlayerState.Refused) return mainVideo.startSeconds;
     // If the screen drops a video that was just sent, the context has no time for it. The last known time is used
     // instead.
-    return context.getCurrentTime() || this.currentTime;
+    return returnTime ?? (context.getCurrentTime() || this.currentTime);
   }
 
   /** Loads the page's video here again. The page's list and the language of the captions stay. */

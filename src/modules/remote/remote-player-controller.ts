@@ -11,6 +11,7 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
+import { storeSessionPageVideoId } from './client/stored-session';
 import { ProxyState } from './connection/divanix-connection';
 import { type RemotePlayerContext, RemotePlayerState } from './connection/remote-player-context';
 import type { RemotePlayerProxy } from './connection/remote-player-proxy';
@@ -29,6 +30,8 @@ const PROGRESS_MS = 500;
 const SEEK_MS = 1000;
 /** After a change of the volume here, the screen may still report the old volume for this many milliseconds. */
 const VOLUME_MS = 1000;
+/** In seconds. A screen that repeats less than this of what was watched here isn't worth a seek. */
+const MAX_REPEATED_TIME = 5;
 
 /**
  * The player's state for each state of the screen. Other states of the screen, except `Refused`, don't change the
@@ -59,6 +62,10 @@ export class RemotePlayerController extends Disposable {
   suggestion: VideoData | null = null;
   /** Second at which the page's video continues when the screen has gone on to another one. Null before that. */
   stoppedAt: number | null = null;
+  /** The second that the viewer has reached here while the screen was starting. 0 once the screen plays. */
+  watchedUntil = 0;
+  /** The position in the page's video. Differs from the shown time during an ad. */
+  private videoTime = 0;
   private suggestionRequest: XMLHttpRequest | undefined;
   /** Id of the next video. It is known before `suggestion` has loaded. */
   private upNextId: string | undefined;
@@ -85,6 +92,7 @@ export class RemotePlayerController extends Disposable {
     this.listenToPlayer();
     this.listenToScreen();
     this.followPlayer();
+    storeSessionPageVideoId(this.getMainVideo()?.videoId);
   }
 
   private listenToPlayer(): void {
@@ -95,6 +103,7 @@ export class RemotePlayerController extends Disposable {
       this.followQueue();
       // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
+      storeSessionPageVideoId(this.getMainVideo()?.videoId);
     });
     // `Started`: a video starts, either a new one or a cued one. The screen has to play it.
     playerEvents.listen('appstatechange', (state) => {
@@ -139,10 +148,10 @@ export class RemotePlayerController extends Disposable {
 
   /**
    * Sends the viewer's command to the screen. Ignores it while the connection is interrupted, because nobody expects a
-   * command to take effect later.
+   * command to take effect later. Only a stop does, because the screen would play on for ever.
    */
   dispatchControlCommand(command: string, ...args: unknown[]): void {
-    if (this.proxy.state === ProxyState.Reconnecting) return;
+    if (this.proxy.state === ProxyState.Reconnecting && command !== 'control_stop') return;
     if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
     else if (command === 'control_seek') this.sendVideoToReceiver(args[0] as number);
     else if (/^control_(toggle_play_pause|play)$/.test(command)) this.sendVideoToReceiver(this.getStartTime());
@@ -169,6 +178,7 @@ export class RemotePlayerController extends Disposable {
    * seeks.
    */
   private seek(time: number, allowSeekAhead: boolean): void {
+    this.watchedUntil = 0;
     const context = this.proxy.getContext();
     // A seek to the newest moment of a live stream has an infinite time. The screen gets the end of the seekable range
     // instead.
@@ -179,7 +189,7 @@ export class RemotePlayerController extends Disposable {
 
   /** Sends the page's video to the screen, even if that plays it already: the start may be different. */
   startMainVideo(): void {
-    if (this.proxy.state !== ProxyState.Reconnecting) this.sendVideoToReceiver(this.getMainVideo()?.startSeconds ?? 0);
+    this.sendVideoToReceiver(this.getMainVideo()?.startSeconds ?? 0);
   }
 
   private getStartTime(): number {
@@ -188,11 +198,16 @@ export class RemotePlayerController extends Disposable {
 
   private sendVideoToReceiver(time: number): void {
     const { proxy } = this;
+    this.watchedUntil = 0;
     const { videoId, index, listId, currentTime, ...others } = makeLaunchParams(this.api, time);
     const context = proxy.getContext();
     context.setVideo(videoId, index);
     context.setPlayerTime(time);
-    proxy.send('setPlaylist', {
+    // The same video may start again after its end.
+    if (context.values.playerState === RemotePlayerState.Ended) {
+      context.update({ playerState: RemotePlayerState.Unstarted });
+    }
+    const params = {
       videoId,
       currentIndex: index,
       ...(currentTime && { currentTime }),
@@ -200,7 +215,8 @@ export class RemotePlayerController extends Disposable {
       ...(others.playerParams && { playerParams: others.playerParams }),
       ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
-    });
+    };
+    proxy.whenConnected(() => proxy.send('setPlaylist', params));
     // If the video is part of a list, the screen reports its position there. If not, the expected video is set here.
     if (!listId) proxy.setContext(context);
     this.present(new PlayerState(StateFlag.Buffering));
@@ -252,11 +268,13 @@ export class RemotePlayerController extends Disposable {
   private followState(context: RemotePlayerContext): void {
     const { playerState } = context.values;
     const flags = presentedFlags.get(playerState);
+    this.videoTime = context.getReturnTime();
     if (playerState === RemotePlayerState.Refused) this.present(this.refusedState);
     else if (flags) this.present(new PlayerState(flags));
 
     if (context.isPlaying() || context.isAdPlaying()) {
       this.followProgress();
+      if (context.isPlaying()) this.skipWatchedPart();
     } else if (flags === StateFlag.Ended) {
       this.seeks.stop();
       this.syncProgress(this.getMainVideo()?.lengthSeconds ?? 0);
@@ -264,6 +282,13 @@ export class RemotePlayerController extends Disposable {
     } else if (playerState === RemotePlayerState.Paused || playerState === RemotePlayerState.Buffering) {
       this.syncProgress(context.getCurrentTime());
     }
+  }
+
+  /** Called when the screen plays. If it has started late, it would repeat what the viewer has just watched here. */
+  private skipWatchedPart(): void {
+    const { watchedUntil } = this;
+    this.watchedUntil = 0;
+    if (watchedUntil > this.presentation.currentTime + MAX_REPEATED_TIME) this.proxy.seekTo(watchedUntil);
   }
 
   /**
@@ -285,7 +310,9 @@ export class RemotePlayerController extends Disposable {
 
   /** Updates the shown time now and then, because the screen reports its time less often. */
   private followProgress(): void {
-    this.syncProgress(this.proxy.getContext().getCurrentTime());
+    const context = this.proxy.getContext();
+    this.videoTime = context.getReturnTime();
+    this.syncProgress(context.getCurrentTime());
     this.progressTimer.start();
   }
 
@@ -300,7 +327,7 @@ export class RemotePlayerController extends Disposable {
     this.progressTimer.stop();
     const { currentTime, presentingState } = this.presentation;
     // Remembers where the page's video has stopped. If it was played to its end, it will start at the beginning.
-    if (currentTime) this.stoppedAt = presentingState.hasStateFlag(StateFlag.Ended) ? 0 : currentTime;
+    if (currentTime) this.stoppedAt = presentingState.hasStateFlag(StateFlag.Ended) ? 0 : this.videoTime;
     this.syncProgress(0);
     this.present(new PlayerState());
   }

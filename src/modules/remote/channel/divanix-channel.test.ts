@@ -141,15 +141,25 @@ test('waits longer after each attempt that fails, and not at all when the viewer
   expect(channel.reconnectTimer.isActive()).toBe(false);
 });
 
+test('a channel that was open is opened again after one refusal', () => {
+  server.open();
+  server.backChannel.end(401);
+  vi.advanceTimersByTime(5000);
+  expect(server.last.get('MODE')).toBe('init');
+  server.last.end(401);
+  expect(channel.reconnectTimer.isActive()).toBe(false);
+});
+
 test('the server asks for a new channel: what was not sent comes before what follows', () => {
   server.open();
   channel.sendMessage('first');
   server.tell('gracefulReconnect');
   channel.sendMessage('second');
   vi.advanceTimersByTime(5000);
+  channel.sendMessage('third');
   server.open('next');
   vi.advanceTimersByTime(0);
-  expect(forwardBodies().pop()).toBe('count=2&ofs=0&req0__sc=first&req1__sc=second');
+  expect(forwardBodies().pop()).toBe('count=3&ofs=0&req0__sc=first&req1__sc=second&req2__sc=third');
 });
 
 test.each([

@@ -54,6 +54,8 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   private connectParams: QueryValues | undefined;
   private connectReason = 0;
   private disconnectReason = 0;
+  /** Whether the server has opened a channel since it last refused one. */
+  private wasOpen = false;
   /** The server's own id of the session. */
   private serverSessionId = '';
   /** Messages that wait until the channel is open. */
@@ -102,7 +104,8 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   sendMessage(command: string, params?: Record<string, unknown>): void {
     const map: ChannelMap = { _sc: command };
     for (const [key, value] of Object.entries(params ?? {})) if (value !== undefined) map[key] = value;
-    const isOpening = this.channel?.state === ChannelState.Opening;
+    const state = this.channel?.state;
+    const isOpening = state === ChannelState.Testing || state === ChannelState.Opening;
     if (this.reconnectTimer.isActive() || isOpening) this.queue.push(map);
     else if (this.isOpen()) this.channel!.send(map);
   }
@@ -124,6 +127,16 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     return this.channel?.state === ChannelState.Open;
   }
 
+  /** Whether the server may have received the parameters with which the channel was opened. */
+  isBound(): boolean {
+    return this.isOpen() || this.channel?.state === ChannelState.Opening;
+  }
+
+  /** Whether the server has received all messages. */
+  hasDelivered(): boolean {
+    return this.isOpen() && this.channel!.hasDelivered();
+  }
+
   getSession(): ChannelSession {
     const { isChunked, sessionId, lastArrayId } = this.channel!;
     return { firstTestResults: [''], secondTestResults: !isChunked, sessionId, arrayId: lastArrayId };
@@ -140,6 +153,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
 
   onOpened(): void {
     this.reconnectTimer.reset();
+    this.wasOpen = true;
     this.connectParams = undefined;
     this.connectReason = 0;
     for (const map of this.queue.splice(0)) this.channel!.send(map);
@@ -159,7 +173,9 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
 
   onError({ code, status }: RequestFailure): void {
     const isRefused = code === ChannelError.RequestFailed && status === 401;
-    if (!isRefused) this.reconnectTimer.start();
+    // The screen plays on while this channel is refused. So a channel that was open is opened again once.
+    if (!isRefused || this.wasOpen) this.reconnectTimer.start();
+    if (isRefused) this.wasOpen = false;
     this.publish('handlerError', code);
   }
 

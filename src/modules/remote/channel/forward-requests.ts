@@ -66,6 +66,11 @@ export class ForwardRequests extends Disposable {
     return this.request !== undefined;
   }
 
+  /** Whether the server has received all messages. */
+  hasDelivered(): boolean {
+    return !this.pending.length && !this.sent.length;
+  }
+
   retryNow(): void {
     this.timer.fireTimerIfPending();
   }

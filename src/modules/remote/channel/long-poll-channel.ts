@@ -90,6 +90,10 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     return this.forwardRequests.isBusy() || this.backChannel.isBusy();
   }
 
+  hasDelivered(): boolean {
+    return this.forwardRequests.hasDelivered();
+  }
+
   /** Repeats failed requests now, without waiting for the delay between retries. */
   retryNow(): void {
     this.forwardRequests.retryNow();

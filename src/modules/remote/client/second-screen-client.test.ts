@@ -4,6 +4,7 @@ import { getRemoteSessionScreenId, setStoredValue } from '../../../base/storage/
 import { FakeChannelServer } from '../channel/fake-channel-server';
 import { ConnectReason } from '../connection/divanix-connection';
 import { RemoteScreen } from '../screens/remote-screen';
+import { addDebugLogHandler, getDebugLogHandlers } from './debug-log';
 import { type CastBridge, SecondScreenClient } from './second-screen-client';
 import { sharedState } from './shared-state';
 
@@ -75,6 +76,22 @@ test('a later page of the tab goes back to its screen', () => {
   client.initialize(true);
   expect(client.getCurrentReceiver()).toEqual({ key: 'b', name: 'TV b' });
   expect(sharedState.channelParams_).toMatchObject({ name: 'Desktop', app: 'zuvio-desktop', divanixIdToken: 't-b' });
+});
+
+test.each([
+  ['keeps a video that somebody else has chosen', 'v', 'other', true],
+  ['gets the video of another page', 'w', 'w', false],
+  ['gets a video if it plays none', 'v', '', false],
+])('after a reload, the screen %s', (_case, lastPageVideo, screenVideo, isKept) => {
+  setStoredValue('zv-remote-session-screen-id', 'b');
+  setStoredValue('zv-remote-session-video-id', screenVideo);
+  setStoredValue('zv-remote-session-page-video-id', lastPageVideo);
+  const lines: string[] = [];
+  addDebugLogHandler((line) => lines.push(line));
+  client.initialize(true, launchParams);
+  getDebugLogHandlers().length = 0;
+  expect(client.isConnectedFor('b', 'v')).toBe(true);
+  expect(lines.join('').includes('Connecting without params')).toBe(isKept);
 });
 
 test('what another player of the tab has begun is left to it', () => {

@@ -15,6 +15,7 @@ import { sharedState } from './shared-state';
 import {
   claimDeviceId,
   getDeviceId,
+  getSessionPageVideoId,
   getSessionScreenId,
   getSessionVideoId,
   purgeExpiredEntries,
@@ -189,7 +190,9 @@ export class SecondScreenClient extends Disposable {
 
   connectToScreen(screen: RemoteScreen, reason: ConnectReason): DivanixConnection {
     sharedState.currentScreenId_ = screen.id;
-    const params = sharedState.channelParams_!;
+    // Each connection has a record of its own, because an earlier one may still have to stop its screen.
+    const params = { ...sharedState.channelParams_! };
+    sharedState.channelParams_ = params;
     params.id = params.id.replace(getDeviceId(), claimDeviceId());
     const connection = new DivanixConnection(this.api, screen, params);
     connection.connect(reason, sharedState.connectData_);
@@ -265,12 +268,14 @@ export class SecondScreenClient extends Disposable {
     }
     log(`Resume connection to: ${describeScreen(screen)}`);
     const videoId = getSessionVideoId();
-    const goesOn = !pageVideo || pageVideo.videoId === videoId;
+    // If the page is only loaded again, the screen keeps a video that somebody else has chosen there.
+    const isKept = videoId && pageVideo?.videoId === getSessionPageVideoId();
+    const goesOn = !pageVideo || pageVideo.videoId === videoId || isKept;
     this.setConnectData(goesOn ? null : pageVideo);
     const connection = this.connectToScreen(screen, ConnectReason.Resumed);
     // Assumes that the screen still plays the stored video, until it reports one. Without that, "play" would start the
     // video there anew.
-    if (goesOn && videoId) connection.context.setVideo(videoId);
+    if (goesOn && videoId) connection.context.setVideo(pageVideo?.videoId ?? videoId);
   }
 
   /** Sets what the next connection plays. */

@@ -11,6 +11,8 @@ import { findOtherFrames, getSharedStateOf, sharedState } from './shared-state';
 export const SESSION_CHANNEL = 'zv-remote-session-browser-channel';
 export const SESSION_SCREEN_ID = 'zv-remote-session-screen-id';
 export const SESSION_VIDEO_ID = 'zv-remote-session-video-id';
+/** Key for the video of the player's page, which may differ from the one on the screen. */
+export const SESSION_PAGE_VIDEO_ID = 'zv-remote-session-page-video-id';
 export const CAST_RECEIVER = 'zv-remote-cast-receiver';
 /** Key for the addresses of the player's page and of the tab's other frames, as they were when the page ended. */
 export const SESSION_PLAYERS = 'zv-remote-session-players';
@@ -57,7 +59,7 @@ export function leaveSessionToNextPage(): void {
  * video has to wait for its screen.
  */
 function moveToFirstSlot(): void {
-  const keys = [SESSION_CHANNEL, SESSION_SCREEN_ID, SESSION_VIDEO_ID, CAST_RECEIVER];
+  const keys = [SESSION_CHANNEL, SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PAGE_VIDEO_ID, CAST_RECEIVER];
   const texts = keys.map(getSessionText);
   removeSessionValues(...keys);
   sharedState.sessionSlot_ = '';

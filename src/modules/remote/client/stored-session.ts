@@ -14,6 +14,7 @@ import {
   leaveSessionToNextPage,
   removeSessionValues,
   SESSION_CHANNEL,
+  SESSION_PAGE_VIDEO_ID,
   SESSION_PLAYERS,
   SESSION_SCREEN_ID,
   SESSION_VIDEO_ID,
@@ -73,7 +74,7 @@ export function storeSession(session: ChannelSession, screenId: string): void {
 
 /** Ends the stored session. `keepsIds`: whether a later page may return to the screen. */
 export function releaseSession(keepsIds = false): void {
-  if (!keepsIds) removeSessionValues(SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PLAYERS);
+  if (!keepsIds) removeSessionValues(SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PAGE_VIDEO_ID, SESSION_PLAYERS);
   else if (getSessionScreenId()) leaveSessionToNextPage();
   refreshRemoteSidCookie();
   const others = getConnectedDevices().filter((id) => id !== getDeviceId());
@@ -91,6 +92,15 @@ export function getSessionVideoId(): string | null {
 
 export function storeSessionVideoId(videoId: string): void {
   if (getSessionScreenId()) setSessionValue(SESSION_VIDEO_ID, videoId);
+}
+
+/** Returns the video that the last page with this session had when it ended. */
+export function getSessionPageVideoId(): string | null {
+  return getSessionText(SESSION_PAGE_VIDEO_ID);
+}
+
+export function storeSessionPageVideoId(videoId: string | undefined): void {
+  if (getSessionScreenId()) setSessionValue(SESSION_PAGE_VIDEO_ID, videoId);
 }
 
 /** Returns the session of the player's last channel, so that the next one can resume it. */

@@ -96,8 +96,7 @@ export class CastMediaPath {
       const context = this.host.getContext();
       if (contentId !== context.values.videoId) log(`Cast changing video to: ${contentId}`);
       context.setVideo(contentId, context.values.index);
-      context.update({ playerState: customData.playerState });
-      context.setPlayerTime(media.getEstimatedTime());
+      context.setPlayback(customData.playerState, media.getEstimatedTime());
       this.host.setContext(context);
     } else {
       log('No cast media video. Ignoring state update.');

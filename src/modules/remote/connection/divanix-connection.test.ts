@@ -4,7 +4,7 @@ import { FakeChannelServer } from '../channel/fake-channel-server';
 import { addDebugLogHandler, getDebugLogHandlers } from '../client/debug-log';
 import { PairingServerApi } from '../screens/pairing-server-api';
 import { RemoteScreen } from '../screens/remote-screen';
-import { ConnectReason, DivanixConnection, ProxyState } from './divanix-connection';
+import { ConnectReason, DisconnectReason, DivanixConnection, ProxyState } from './divanix-connection';
 
 const tv = JSON.stringify([{ id: 'tv', name: 'TV', type: 'DIVANIX_SCREEN' }]);
 let server: FakeChannelServer;
@@ -16,8 +16,7 @@ beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0);
   sessionStorage.clear();
   server = new FakeChannelServer();
-  const params = { device: 'REMOTE_CONTROL', id: 'me', name: 'Desktop', app: 'app', qrxVersion: 3 } as const;
-  connection = new DivanixConnection(new PairingServerApi(), new RemoteScreen({ id: '0123' }), { ...params });
+  connection = makeConnection();
   states = [];
   connection.subscribe('proxyStateChange', (state) => states.push(state));
 });
@@ -28,6 +27,11 @@ afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
+
+function makeConnection(): DivanixConnection {
+  const params = { device: 'REMOTE_CONTROL', id: 'me', name: 'Desktop', app: 'app', qrxVersion: 3 } as const;
+  return new DivanixConnection(new PairingServerApi(), new RemoteScreen({ id: '0123' }), { ...params });
+}
 
 function connect(): void {
   connection.connect(ConnectReason.ChosenByUser);
@@ -99,6 +103,99 @@ test('a video chosen here counts at once; a screen that keeps to another is aske
   expect(connection.getPlayerContextData().videoId).toBe('next');
 });
 
+test('a repeated end belongs to the last video, not to the one that was just sent', () => {
+  connect();
+  const tellEnd = () => server.tell('onStateChange', { state: '0', currentTime: '60' });
+  tellEnd();
+  connection.sendMessage('setPlaylist', { videoId: 'next' });
+  connection.setPlayerContextData({ ...connection.getPlayerContextData(), videoId: 'next', playerState: -1 });
+  tellEnd();
+  expect(connection.getPlayerContextData()).toMatchObject({ videoId: 'next', playerState: -1 });
+  server.tell('nowPlaying', { videoId: 'next', state: '1' });
+  tellEnd();
+  expect(connection.getPlayerContextData().playerState).toBe(0);
+});
+
+const ad: Report = ['onAdStateChange', { adState: '1', currentTime: '0' }];
+type Report = [action: string, params: Record<string, string>];
+
+test.each<[string, Report[], number]>([
+  ['during an ad', [ad], 12],
+  [
+    'during an ad before the video',
+    [
+      ['nowPlaying', { videoId: 'w', state: '-1', currentTime: '30' }],
+      ['onStateChange', { state: '3', currentTime: '0' }],
+      ad,
+    ],
+    30,
+  ],
+  ['after an ad', [ad, ['onStateChange', { state: '2', currentTime: '13' }]], 13],
+  [
+    'after the end',
+    [
+      ['onStateChange', { state: '0', currentTime: '60' }],
+      ['onStateChange', { state: '-1', currentTime: '60' }],
+    ],
+    0,
+  ],
+  ['after the screen has sought to the start', [['onStateChange', { state: '3', currentTime: '0' }]], 0],
+])('another device goes on in the video: %s', (_case, reports, time) => {
+  connect();
+  for (const report of reports) server.tell(...report);
+  vi.advanceTimersByTime(2000);
+  expect(connection.context.getReturnTime()).toBe(time);
+});
+
+test.each([
+  ['one that was unplugged has stopped', true, 12],
+  ['one that this device cannot ask plays on', false, 42],
+])('a screen reports nothing for half a minute: %s', (_case, isServerReached, time) => {
+  connect();
+  server.acknowledge();
+  for (const delay of [20_001, 5000, 5000]) {
+    vi.advanceTimersByTime(delay);
+    if (isServerReached) server.acknowledge();
+  }
+  expect(Math.floor(connection.context.getReturnTime())).toBe(time);
+  server.tell('onStateChange', { state: '1', currentTime: '50' });
+  expect(connection.context.getReturnTime()).toBe(50);
+});
+
+test('a screen that is gone for a moment is kept, and asked what it plays', () => {
+  connect();
+  server.acknowledge();
+  server.tell('divanixScreenDisconnected');
+  vi.advanceTimersByTime(3999);
+  server.tell('divanixStatus', { devices: tv });
+  server.acknowledge();
+  expect(server.last.body).toContain('getNowPlaying');
+  server.tell('divanixScreenDisconnected');
+  vi.advanceTimersByTime(4000);
+  const { Connected, Reconnecting, Gone } = ProxyState;
+  expect(states).toEqual([Connected, Reconnecting, Connected, Reconnecting, Gone]);
+});
+
+test('a video that is no longer wanted when the screen starts it is stopped, unless the screen is chosen again', () => {
+  const video = { videoIds: ['v'], videoId: 'v', index: 0 };
+  const stopsLateStart = (isChosenAgain: boolean) => {
+    connection = makeConnection();
+    connection.connect(ConnectReason.ChosenByUser, video);
+    server.open();
+    connection.disconnect(DisconnectReason.Ended);
+    const { backChannel } = server;
+    connection = makeConnection();
+    if (isChosenAgain) connection.connect(ConnectReason.ChosenByUser, video);
+    backChannel.writeFrame([[9, ['nowPlaying', { videoId: 'v', state: '3' }]]]);
+    vi.advanceTimersByTime(0);
+    return FakeChannelServer.requests.some(({ body }) => body?.includes('stopVideo'));
+  };
+  expect(stopsLateStart(false)).toBe(true);
+  FakeChannelServer.requests = [];
+  sessionStorage.clear();
+  expect(stopsLateStart(true)).toBe(false);
+});
+
 test('waits 20 seconds for the screen, and ends when it goes', () => {
   connection.connect(ConnectReason.ChosenByUser);
   server.open();
@@ -123,6 +220,8 @@ test('comes back after a cut, unless the screen is gone by then', () => {
   connect();
   server.backChannel.end(503);
   expect([connection.getProxyState(), connection.getReconnectTimeout()]).toEqual([ProxyState.Reconnecting, 5000]);
+  // If the page is loaded again now, it has to find the screen.
+  expect(getRemoteSessionScreenId()).toBe('0123');
   connection.reconnect();
   server.open();
   server.tell('divanixStatus', { devices: tv });

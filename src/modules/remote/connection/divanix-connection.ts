@@ -7,8 +7,9 @@ import type { LaunchParams } from '../launch-params';
 import type { PairingServerApi } from '../screens/pairing-server-api';
 import type { RemoteScreen } from '../screens/remote-screen';
 import { REMOTE_CONTROL_TYPE } from './remote-device';
-import { RemotePlayerContext, type RemotePlayerContextData } from './remote-player-context';
+import { RemotePlayerContext, type RemotePlayerContextData, RemotePlayerState } from './remote-player-context';
 import { type ScreenEvents, type ScreenMessageHost, ScreenMessages } from './screen-messages';
+import { cancelWithdrawal, VideoWithdrawal } from './video-withdrawal';
 
 export enum ProxyState {
   Connecting = 0,
@@ -41,6 +42,9 @@ const log = (message: string) => writeDebugLog('conn', message);
  */
 const patience = { [ConnectReason.Resumed]: 5000, [ConnectReason.ChosenByUser]: 20_000 };
 
+/** Milliseconds after which a screen that doesn't report its state is asked again. */
+const ANSWER_PATIENCE = 5000;
+
 /**
  * A connection to one screen through the pairing server. It follows the screen's player, and sends commands to it.
  * Scripts of other builds use it, too, so the names of its public methods are fixed.
@@ -49,16 +53,27 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   readonly context = new RemotePlayerContext();
   private readonly messages = new ScreenMessages(this);
   private readonly channel: DivanixChannel;
+  private readonly channelKeys: number[];
   /** Whether the channel has broken and will be opened again. */
   private isReconnecting = false;
   private isEnding = false;
-  /** Id of a video that was chosen on this page, until the screen confirms it. */
-  private pendingVideoId = '';
+  /** Whether a `VideoWithdrawal` has taken over the channel. */
+  private isWithdrawn = false;
+  /** Id of a video that was chosen on this page, until the screen confirms it. Empty if the page has stopped the video. */
+  private pendingVideoId: string | null = null;
+  /** Id of the video with which the screen was chosen, until the screen answers. */
+  private unansweredVideoId = '';
+  /** Whether the screen was sent a video, and has only repeated the end of the last one since. */
+  private isStartAwaited = false;
+  /** How often the screen was asked for its state since it last reported it. */
+  private questionCount = 0;
 
   /** Ends the connection if the screen doesn't report in time that it is there. */
   private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'));
   private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
-  private readonly nowPlayingTimer = this.makeTimer(() => this.send('getNowPlaying'), 20_000);
+  /** Ends the connection if a screen that was cut off while it played doesn't come back. */
+  private readonly absenceTimer = this.makeTimer(() => this.giveUp('The screen is gone.'), 4000);
+  private readonly nowPlayingTimer = this.makeTimer(() => this.askForState(), 20_000);
   private readonly pendingVideoTimer = this.makeTimer(() => this.checkPendingVideo(), 5000);
   private readonly idleTimer = this.makeTimer(() => this.disconnect(DisconnectReason.Ended), 86_400_000);
 
@@ -70,10 +85,12 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     super();
     this.channel = new DivanixChannel(api.getUrl('/bc'), channelParams);
     this.channel.setToken(screen.token);
-    this.channel.subscribe('handlerOpened', this.onOpened, this);
-    this.channel.subscribe('handlerClosed', this.onClosed, this);
-    this.channel.subscribe('handlerError', this.onError, this);
-    this.channel.subscribe('handlerMessage', this.onMessage, this);
+    this.channelKeys = [
+      this.channel.subscribe('handlerOpened', this.onOpened, this),
+      this.channel.subscribe('handlerClosed', this.onClosed, this),
+      this.channel.subscribe('handlerError', this.onError, this),
+      this.channel.subscribe('handlerMessage', this.onMessage, this),
+    ];
     this.subscribe('remoteQueueChange', () => storeSessionVideoId(this.context.values.videoId));
     // Ends the connection with the page. If `persisted` is true, the browser may show the page again. Unlike
     // "beforeunload", this event doesn't fire for downloads.
@@ -94,7 +111,9 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
    */
   connect(reason: ConnectReason, launchParams?: LaunchParams | null): void {
     const session = getStoredChannelSession();
+    cancelWithdrawal(this.screen.id);
     if (launchParams) {
+      this.unansweredVideoId = launchParams.videoId;
       const params = JSON.stringify(toPlaylistParams(launchParams));
       this.adoptLaunchParams(launchParams);
       log(`Connecting with setPlaylist and params: ${params}`);
@@ -115,13 +134,13 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
 
   getProxyState(): ProxyState {
     if (this.isEnding) return ProxyState.Gone;
-    if (this.channel.reconnectTimer.isActive()) return ProxyState.Reconnecting;
+    if (this.channel.reconnectTimer.isActive() || this.absenceTimer.isActive()) return ProxyState.Reconnecting;
     const isConnected = this.channel.isOpen() && !this.connectingTimer.isActive();
     return isConnected ? ProxyState.Connected : ProxyState.Connecting;
   }
 
   getPlayerContextData(): RemotePlayerContextData {
-    if (!this.pendingVideoId) return this.context.serialize();
+    if (this.pendingVideoId === null) return this.context.serialize();
     const context = this.context.clone();
     context.setVideo(this.pendingVideoId, context.values.index);
     return context.serialize();
@@ -130,13 +149,15 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   /** Sets the expected result of a command, before the screen confirms it. */
   setPlayerContextData(data: RemotePlayerContextData): void {
     const before = this.context.clone();
-    if (data.videoId !== before.values.videoId) {
-      this.pendingVideoId = data.videoId;
-      this.pendingVideoTimer.start();
-    }
+    if (data.videoId !== before.values.videoId) this.expectVideo(data.videoId || null);
     this.context.reset(data);
     if (describeQueue(before) !== describeQueue(this.context)) this.publish('remoteQueueChange');
     if (describePlayer(before) !== describePlayer(this.context)) this.publish('remotePlayerChange');
+  }
+
+  private expectVideo(videoId: string | null): void {
+    this.pendingVideoId = videoId;
+    this.pendingVideoTimer.start();
   }
 
   /** Returns the id of another remote control of the same screen, or an empty text. */
@@ -165,6 +186,10 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   sendMessage(command: string, params?: Record<string, unknown>): void {
+    if (command === 'setPlaylist') this.isStartAwaited = true;
+    // The page has stopped the video while the connection was interrupted: the screen still reports it once.
+    if (command === 'stopVideo' && !this.context.values.videoId) this.expectVideo('');
+    else if (this.pendingVideoId === '') this.pendingVideoId = null;
     this.send(command, params);
     this.idleTimer.start();
   }
@@ -180,7 +205,15 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.connectingTimer.stop();
     this.publish('beforeDisconnect', reason);
     if (reason === DisconnectReason.Ended) releaseSession();
-    this.channel.disconnect(reason);
+    const { channel, unansweredVideoId } = this;
+    // The screen may already have been asked to start the video, which now goes on here.
+    this.isWithdrawn = reason === DisconnectReason.Ended && !!unansweredVideoId && channel.isBound();
+    if (this.isWithdrawn) {
+      for (const key of this.channelKeys) channel.unsubscribeByKey(key);
+      new VideoWithdrawal(this.screen.id, channel, unansweredVideoId);
+    } else {
+      channel.disconnect(reason);
+    }
     this.dispose();
   }
 
@@ -189,20 +222,34 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.isEnding = true;
     this.publish('beforeDispose');
     this.publish('proxyStateChange', ProxyState.Gone);
-    this.channel.dispose();
+    if (!this.isWithdrawn) this.channel.dispose();
     super.dispose();
   }
 
   handleScreenStatus(isPresent: boolean): void {
     if (isPresent) {
-      this.connectingTimer.stop();
-      this.waitingTimer.stop();
+      this.unansweredVideoId = '';
+      const wasAbsent = this.absenceTimer.isActive();
+      for (const timer of [this.connectingTimer, this.waitingTimer, this.absenceTimer]) timer.stop();
       if (!this.channel.isOpen()) return;
       this.publish('proxyStateChange', ProxyState.Connected);
       this.send('getSubtitlesTrack');
+      if (wasAbsent) this.send('getNowPlaying');
     } else if (!this.connectingTimer.isActive()) {
       // The screen isn't there. While `connectingTimer` runs, it may still join. After that, the connection ends.
+      this.handleAbsence();
+    }
+  }
+
+  /** Ends the connection, unless the screen has a video: it may play on, and be back in a moment. */
+  private handleAbsence(): void {
+    const { absenceTimer, context } = this;
+    if (!context.values.videoId) {
       this.disconnect(DisconnectReason.Ended);
+    } else if (!absenceTimer.isActive()) {
+      context.update({ returnTime: context.getReturnTime() });
+      absenceTimer.start();
+      this.publish('proxyStateChange', ProxyState.Reconnecting);
     }
   }
 
@@ -211,8 +258,19 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
    * report was lost.
    */
   handlePlaybackReport(isPlaying: boolean): void {
+    this.questionCount = 0;
     if (isPlaying) this.nowPlayingTimer.start();
     else this.nowPlayingTimer.stop();
+  }
+
+  private askForState(): void {
+    const { channel, context } = this;
+    if (!channel.hasDelivered()) this.questionCount = 0;
+    // A screen that ignores two questions was unplugged. Where it had stopped is unknown, but not before its last report.
+    if (this.questionCount === 2) context.update({ returnTime: context.getKeptTime() ?? context.values.playerTime });
+    this.questionCount++;
+    this.send('getNowPlaying');
+    if (channel.isOpen()) this.nowPlayingTimer.start(this.questionCount > 2 ? undefined : ANSWER_PATIENCE);
   }
 
   private onOpened(): void {
@@ -231,28 +289,34 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   private onError(code: number): void {
-    releaseSession();
     const timeout = this.getReconnectTimeout();
     if (timeout === undefined) {
+      releaseSession();
       log(`Channel error: ${code} without reconnection`);
       this.dispose();
       return;
     }
     this.isReconnecting = true;
+    this.absenceTimer.stop();
     log(`Channel error: ${code} with reconnection in ${timeout} ms`);
     this.publish('proxyStateChange', ProxyState.Reconnecting);
   }
 
   private onMessage(message: ChannelMessage): void {
+    const { action, params } = message;
     // The screen has confirmed the video that was chosen here. If it reports another one later, that is its own choice.
-    if (message.action === 'nowPlaying' && message.params.videoId === this.pendingVideoId) this.pendingVideoId = '';
+    if (action === 'nowPlaying' && (params.videoId ?? '') === this.pendingVideoId) this.pendingVideoId = null;
+    const isEnd = Number(params.state) === RemotePlayerState.Ended;
+    // Some screens report an end twice. By then, the page may have sent the next video.
+    if (isEnd && action === 'onStateChange' && this.isStartAwaited) return;
+    if (params.state && !isEnd) this.isStartAwaited = false;
     this.messages.handle(message);
   }
 
   private checkPendingVideo(): void {
     const videoId = this.pendingVideoId;
-    this.pendingVideoId = '';
-    if (videoId && videoId !== this.context.values.videoId) this.send('getNowPlaying');
+    this.pendingVideoId = null;
+    if (videoId !== null && videoId !== this.context.values.videoId) this.send('getNowPlaying');
   }
 
   private giveUp(reason: string): void {

@@ -41,6 +41,8 @@ export interface RemotePlayerContextData {
   /** The position in the video at the time `playerTimeAt`, in seconds. `playerTimeAt` is in milliseconds since 1970. */
   playerTime: number;
   playerTimeAt: number;
+  /** The second at which another device continues the video, if `playerTime` doesn't tell it, as during an ad. */
+  returnTime?: number;
   /** Range of a live stream in which seeks are possible, in seconds. */
   seekableStart: number;
   seekableEnd: number;
@@ -57,6 +59,7 @@ const makePlaybackFields = () => ({
   hasNext: false,
   playerTime: 0,
   playerTimeAt: Date.now(),
+  returnTime: undefined,
   seekableStart: 0,
   seekableEnd: 0,
   duration: 0,
@@ -101,7 +104,19 @@ export class RemotePlayerContext {
   }
 
   setPlayerTime(seconds: number): void {
-    this.update({ playerTime: seconds, playerTimeAt: Date.now() });
+    this.update({ playerTime: seconds, playerTimeAt: Date.now(), returnTime: undefined });
+  }
+
+  /**
+   * Takes over a report of the screen. `seconds` belongs to the ad while an ad plays, and may be 0 while a video loads.
+   */
+  setPlayback(playerState: number, seconds: number): void {
+    const isAd = playerState >= RemotePlayerState.AdPlaying;
+    const isLoading =
+      playerState === RemotePlayerState.Unstarted || (playerState === RemotePlayerState.Buffering && !seconds);
+    const returnTime = isAd ? this.getReturnTime() : isLoading ? this.getKeptTime() : undefined;
+    this.setPlayerTime(seconds);
+    this.update({ playerState, returnTime });
   }
 
   setVideo(videoId: string, index?: number): void {
@@ -125,6 +140,18 @@ export class RemotePlayerContext {
     const { playerState, playerTime } = this.data;
     if (playerState === RemotePlayerState.Refused) return 0;
     return this.isPlaying() || this.isAdPlaying() ? playerTime + this.secondsSinceReport() : playerTime;
+  }
+
+  /** Returns the second at which another device continues the video. */
+  getReturnTime(): number {
+    return this.getKeptTime() ?? this.getCurrentTime();
+  }
+
+  /** Returns that second if it stays the same while time passes or the viewer presses play or pause. */
+  getKeptTime(): number | undefined {
+    const { playerState, playerTime, returnTime } = this.data;
+    if (playerState === RemotePlayerState.Ended) return 0;
+    return returnTime ?? (playerState === RemotePlayerState.Unstarted && playerTime ? playerTime : undefined);
   }
 
   getDuration(): number {

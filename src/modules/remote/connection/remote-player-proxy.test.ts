@@ -38,6 +38,10 @@ test('a command counts before the screen confirms it', () => {
   ]);
   proxy.pause();
   expect(proxy.getContext().values).toMatchObject({ volume: 10, playerState: RemotePlayerState.Paused });
+  connection.context.setPlayerTime(41);
+  connection.context.setPlayback(RemotePlayerState.AdPlaying, 2);
+  proxy.pause();
+  expect(proxy.getContext().getReturnTime()).toBe(41);
   connection.context.update({ playerState: RemotePlayerState.Refused });
   proxy.seekTo(9);
   expect(proxy.getContext().values).toMatchObject({ playerTime: 9, playerState: RemotePlayerState.Refused });

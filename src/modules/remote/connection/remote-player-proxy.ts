@@ -114,7 +114,8 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
     this.connection?.sendMessage(command, params);
   }
 
-  private whenConnected(call: () => void): void {
+  /** Runs the command now or, if the connection is interrupted, as soon as it is back. */
+  whenConnected(call: () => void): void {
     if (this.currentState === ProxyState.Connected) call();
     else if (!this.isDisposed() && this.deferredCalls.length < MAX_DEFERRED_CALLS) this.deferredCalls.push(call);
   }
@@ -150,19 +151,21 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
   }
 
   stop(): void {
-    this.whenConnected(() => {
-      this.sendByCast('stopVideo', (media, onSuccess, onError) => media.stop(onSuccess, onError));
-      const context = this.getContext();
-      context.setVideo('', -1);
-      context.clearPlayback();
-      this.setContext(context);
-      this.publish('remotePlayerChange');
-    });
+    this.whenConnected(() =>
+      this.sendByCast('stopVideo', (media, onSuccess, onError) => media.stop(onSuccess, onError)),
+    );
+    const context = this.getContext();
+    context.setVideo('', -1);
+    context.clearPlayback();
+    this.setContext(context);
+    this.publish('remotePlayerChange');
   }
 
   private expectState(playerState: RemotePlayerState, seconds?: number): void {
     const context = this.getContext();
+    const returnTime = seconds === undefined ? context.getKeptTime() : undefined;
     context.setPlayerTime(seconds ?? context.getCurrentTime());
+    context.update({ returnTime });
     // If the screen has refused the video, the state stays "refused", because no command makes the video play.
     if (context.values.playerState !== RemotePlayerState.Refused) context.update({ playerState });
     this.setContext(context);

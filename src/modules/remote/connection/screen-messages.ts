@@ -105,9 +105,9 @@ export class ScreenMessages {
   private updateState(params: MessageParams): void {
     const { context } = this.host;
     const liveIngestionTime = toReal(params.liveIngestionTime);
-    context.setPlayerTime(toInteger(params.currentTime || params.current_time) || 0);
+    const time = toInteger(params.currentTime || params.current_time) || 0;
+    context.setPlayback(this.readState(params.state), time);
     context.update({
-      playerState: this.readState(params.state),
       loadedTime: toReal(params.loadedTime) || 0,
       duration: toReal(params.duration) || 0,
       liveIngestionTime: Number.isNaN(liveIngestionTime) ? undefined : liveIngestionTime,
@@ -141,8 +141,7 @@ export class ScreenMessages {
   private updateAdState({ adState, currentTime }: MessageParams): void {
     if (this.isRefused()) return;
     const { context } = this.host;
-    context.setPlayerTime(toInteger(currentTime) || 0);
-    context.update({ playerState: adStates[toInteger(adState)] ?? RemotePlayerState.AdOther });
+    context.setPlayback(adStates[toInteger(adState)] ?? RemotePlayerState.AdOther, toInteger(currentTime) || 0);
     this.host.publish('remotePlayerChange');
   }
 
