@@ -154,6 +154,13 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await expect.poll(() => page.evaluate('player.getPlaylistIndex()')).toBe(1);
   await expect.poll(getState).toBe(1);
 
+  // TVs stop after the last video of a list.
+  await page.evaluate('player.setLoop(true)');
+  await page.evaluate('player.playVideoAt(11)');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00012' });
+  await pressOnTv('command=seekTo&newTime=59');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
+
   // Loads a playlist that only the page knows. The player must send each next video to the TV.
   await page.evaluate("player.loadPlaylist(['zvSampleAll', 'zvTwoTracks', 'zvSuggests', 'zvChapters'])");
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
@@ -170,6 +177,29 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
   expect(await getTime()).toBeGreaterThan(24);
+});
+
+test('a video with ads has none here while a TV plays, and waits for none when it plays here again', async () => {
+  await playOn(pages.service.screens.getTv('living-room')!.name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  const known = pages.service.getRequests('ad').length;
+  await page.evaluate("player.loadVideoById('zvAdSchedule')");
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvAdSchedule' });
+  await expect.poll(getState).toBe(1);
+
+  // The TV goes on to another video while the page is closed, so the page keeps its own.
+  await page.goto('about:blank');
+  await pressOnTv('command=next');
+  // Lets the script for ads arrive before the TV answers.
+  pages.service.misbehave({ kind: 'channel', delayMs: 300 });
+  await page.goto(`${pages.host.origin}/test?VIDEOID=zvAdSchedule`);
+  await expect.poll(getOverlay).toContain('Connected to');
+  pages.service.behave();
+  expect(pages.service.getRequests('ad')).toHaveLength(known);
+  await pressOnTv('power=off');
+  await expect.poll(getOverlay).toBe('');
+  await page.evaluate('player.playVideo()');
+  await expect.poll(playsHere).toBe(true);
 });
 
 test('until a TV has answered, the video plays here', async () => {

@@ -264,6 +264,8 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     if (proxy?.state !== ProxyState.Connected) return;
     api.cancelPlayback();
     super.load();
+    // The ads here have just been removed. Without this, the video would wait for them for ever if it plays here again.
+    releasePlaybackHold(api, 'ad', PlayerTypes.Main);
     this.presentingState = new PlayerState();
     this.currentTime = proxy.getContext().getCurrentTime();
     // This state is set before the events below are raised, because their listeners check it.

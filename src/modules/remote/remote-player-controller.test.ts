@@ -49,6 +49,18 @@ test.each([
   expect(presentation.presentingState.toApiPlayerState()).toBe(hostState);
 });
 
+test('the end of an ad is the end of the video only if the screen had reported that before', () => {
+  const { AdEnded, AdPlaying, Buffering, Ended, Playing } = RemotePlayerState;
+  const hostStates = [Playing, AdPlaying, AdEnded, Buffering, Ended, AdPlaying, AdEnded].map((playerState) => {
+    connection.report({ playerState });
+    return presentation.presentingState.toApiPlayerState();
+  });
+  expect(hostStates).toEqual([1, 1, 3, 3, 0, 1, 0]);
+  application.loading.loadVideoFromVars({ video_id: 'v' });
+  connection.report({ playerState: AdEnded });
+  expect(presentation.presentingState.toApiPlayerState()).toBe(3);
+});
+
 test('time goes on between the reports, and stands still while the connection is being mended', () => {
   connection.report({ playerState: RemotePlayerState.Playing, playerTime: 12 });
   vi.advanceTimersByTime(1500);

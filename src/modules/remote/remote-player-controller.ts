@@ -44,7 +44,8 @@ const presentedFlags: ReadonlyMap<number, number> = /* @__PURE__ */ new Map([
   [RemotePlayerState.Paused, StateFlag.Paused],
   [RemotePlayerState.Buffering, StateFlag.Playing | StateFlag.Buffering],
   [RemotePlayerState.AdPlaying, StateFlag.Playing],
-  [RemotePlayerState.AdEnded, StateFlag.Ended],
+  // Usually the video follows, which has to load first.
+  [RemotePlayerState.AdEnded, StateFlag.Playing | StateFlag.Buffering],
   [RemotePlayerState.AdPaused, StateFlag.Paused],
   [RemotePlayerState.AdOther, StateFlag.Playing | StateFlag.Buffering],
 ]);
@@ -69,6 +70,8 @@ export class RemotePlayerController extends Disposable {
   private suggestionRequest: XMLHttpRequest | undefined;
   /** Id of the next video. It is known before `suggestion` has loaded. */
   private upNextId: string | undefined;
+  /** Whether the screen had reported the video's end before the ads that it plays now. */
+  private isVideoOver = false;
 
   private readonly refusedState = new PlayerState(StateFlag.Error, {
     errorCode: 'qrx.remoteerror',
@@ -100,6 +103,7 @@ export class RemotePlayerController extends Disposable {
     playerEvents.listen('videoplayerreset', () => {
       // The page has loaded another video. So nothing must follow the end of the last one any more.
       this.endTimer.stop();
+      this.isVideoOver = false;
       this.followQueue();
       // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
@@ -267,8 +271,10 @@ export class RemotePlayerController extends Disposable {
 
   private followState(context: RemotePlayerContext): void {
     const { playerState } = context.values;
-    const flags = presentedFlags.get(playerState);
     this.videoTime = context.getReturnTime();
+    if (playerState < RemotePlayerState.AdPlaying) this.isVideoOver = playerState === RemotePlayerState.Ended;
+    const isEndOfAll = this.isVideoOver && playerState === RemotePlayerState.AdEnded;
+    const flags = isEndOfAll ? StateFlag.Ended : presentedFlags.get(playerState);
     if (playerState === RemotePlayerState.Refused) this.present(this.refusedState);
     else if (flags) this.present(new PlayerState(flags));
 

@@ -42,6 +42,18 @@ test.for([
   expect(application.takeRaised('onReloadRequired')).toHaveLength(days > 7 ? 1 : 0);
 });
 
+test('while a second screen plays, the host hears of no failure here, and no video starts here after it', () => {
+  const { players, slots } = start();
+  slots.remote = { loaded: true } as RemoteModule;
+  const { mainPlayer } = players;
+  mainPlayer.recovery.setPlayerError('net.retryexhausted');
+  setState(StateFlag.Unstarted | StateFlag.Playing | StateFlag.Buffering);
+  mainPlayer.publish('playbackready', mainPlayer);
+  expect([application.takeRaised('onError'), application.takeRaised('onStateChange')]).toEqual([[], []]);
+  expect(mainPlayer.states.state.isEffectivelyPlaying()).toBe(false);
+  slots.remote = null;
+});
+
 test('a video that fails under an ad takes the screen, so that it can go on later', () => {
   const { modules, players } = start();
   players.setPresentingPlayer(PlayerTypes.Ad);

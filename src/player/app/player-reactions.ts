@@ -100,9 +100,14 @@ export class PlayerReactions {
 
   private onPlaybackReady(player: PlayerContext): void {
     const { commands, states, volume } = this.application;
-    if (states.isRemotePlaybackLoaded()) return;
-    volume.applyVolumeToElement();
     const { state } = player.states;
+    if (states.isRemotePlaybackLoaded()) {
+      // The video plays only on the second screen. If this player still wanted to play, it would do so as soon as it has
+      // recovered from a failure of its media.
+      player.states.setPlayerState(state.removeStateFlags(StateFlag.Playing | StateFlag.Buffering));
+      return;
+    }
+    volume.applyVolumeToElement();
     if (state.isEffectivelyPlaying()) commands.startPlayback();
     // A video that was paused while it loaded still gets its media, so that the picture at its start is shown.
     else if (state.isPausedByViewer()) player.resources.ensureElementSource();
@@ -149,12 +154,12 @@ export class PlayerReactions {
 
   private handleMainPlayerStateChange(change: PlayerStateChange): void {
     const { state } = change;
-    const { mainPlayer } = this.application.players;
+    const { players, states } = this.application;
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
     if (state.errorInfo) this.reportError(state.errorInfo);
-    else if (change.previous.isError() && state.isEffectivelyPlaying()) {
+    else if (change.previous.isError() && state.isEffectivelyPlaying() && !states.isRemotePlaybackLoaded()) {
       // Playback goes on after a network error. Reports this to the host page as buffering.
-      mainPlayer.states.whenTold(() => this.application.states.reportApiState(API_BUFFERING));
+      players.mainPlayer.states.whenTold(() => states.reportApiState(API_BUFFERING));
     }
     if (isReallyPlaying(state)) this.recordReturnFromAd();
     this.publish('applicationplayerstatechange', change);
@@ -227,10 +232,14 @@ export class PlayerReactions {
     }
   }
 
-  /** Reports the error. Stops the playback first, including an ad that shows at the moment. */
+  /**
+   * Reports the error, unless a second screen plays the video. Stops the playback first, including an ad that shows at
+   * the moment.
+   */
   private reportError(error: PlayerErrorInfo): void {
-    this.application.loading.abortPlayback(PlayerTypes.Main);
-    this.tellHostOfError(error);
+    const { loading, states } = this.application;
+    loading.abortPlayback(PlayerTypes.Main);
+    if (!states.isRemotePlaybackLoaded()) this.tellHostOfError(error);
   }
 
   tellHostOfError(error: PlayerErrorInfo): void {

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { PublicPlayerApi } from '../api/public-player-api';
+import type { RemoteModule } from '../modules/module-types';
 import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
 import { InitialVideo } from './initial-video';
@@ -35,6 +36,22 @@ test.for<[name: string, listArgs: Record<string, unknown>, 'Next' | 'Previous', 
 ])('the list moves %s', ([, listArgs, direction, force, expected]) => {
   start({}, listArgs).playlists[`play${direction}Video`](force);
   expect(getVideoId()).toBe(expected);
+});
+
+test.for<[name: string, listArgs: Record<string, unknown>, 'Next' | 'Previous', force: boolean, expected?: string]>([
+  ['the screen itself moves on', { index: 1, loop: 1 }, 'Next', true],
+  ['the screen itself moves back', { index: 2, loop: 1 }, 'Previous', true],
+  ['the screen itself stays at the end', { index: 2 }, 'Next', false],
+  ['the player begins a loop again', { index: 2, loop: 1 }, 'Next', false, 'a'],
+  ['the player goes back to the end of a loop', { loop: 1 }, 'Previous', false, 'c'],
+  ['the player begins any list again by force', { index: 2 }, 'Next', true, 'a'],
+])('on a second screen, %s', ([, listArgs, direction, force, expected]) => {
+  const { playlists, slots, states } = start({}, listArgs);
+  const move = vi.fn();
+  slots.remote = { loaded: true, [`play${direction}OnReceiver`]: move } as unknown as RemoteModule;
+  states.setAppState(AppStates.Remote);
+  playlists[`play${direction}Video`](force);
+  expect([getVideoId(), move.mock.calls.length]).toEqual([expected, expected ? 0 : 1]);
 });
 
 test.for([

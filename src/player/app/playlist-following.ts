@@ -181,11 +181,15 @@ export class PlaylistFollowing {
 
   /**
    * Whether a second screen plays and moves through the list itself. This needs a list that has an id and isn't
-   * shuffled.
+   * shuffled. Screens stop at the ends of a list, so the player itself opens the first video after the last one, or the
+   * last one before the first if `isBack` is set. `force`: also if the list doesn't repeat.
    */
-  isQueueOnScreen(): boolean {
-    const isRemote = this.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
-    return isRemote && (!this.playlist || (this.playlist.listId !== null && !this.playlist.shuffle));
+  isQueueOnScreen(force = false, isBack = false): boolean {
+    const { playlist } = this;
+    if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) return false;
+    if (!playlist) return true;
+    const goesRound = (playlist.loop || force) && playlist.index === (isBack ? 0 : playlist.length - 1);
+    return playlist.listId !== null && !playlist.shuffle && !goesRound;
   }
 
   hasNextVideo(): boolean {
@@ -201,7 +205,7 @@ export class PlaylistFollowing {
       this.openSuggestion(suggestion, autonav);
     } else if (this.isPlaylistOutside()) {
       events.raiseApiEvent('onPlaylistNext');
-    } else if (this.isQueueOnScreen()) {
+    } else if (this.isQueueOnScreen(force)) {
       modules.slots.remote?.playNextOnReceiver();
     } else if (this.playlist) {
       this.moveTo(NEXT, (list) => list.hasNext(force) && list.getNextPlaylistIndex(), autonav);
@@ -212,7 +216,7 @@ export class PlaylistFollowing {
     const { events, modules } = this.application;
     if (this.isPlaylistOutside()) {
       events.raiseApiEvent('onPlaylistPrevious');
-    } else if (this.isQueueOnScreen()) {
+    } else if (this.isQueueOnScreen(force, true)) {
       modules.slots.remote?.playPreviousOnReceiver();
     } else if (this.playlist) {
       this.moveTo(PREVIOUS, (list) => list.hasPrevious(force) && list.getPreviousPlaylistIndex());

@@ -283,7 +283,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private createAdModule(): void {
-    if (this.slots.ad) return;
+    // While a second screen plays, it also shows the ads.
+    if (this.slots.ad || this.application.states.isRemotePlaybackLoaded()) return;
     const { mainPlayer } = this.application.players;
     if (!mainPlayer.videoData.adModule) return;
     const adModuleClass = getModuleClass('ad');

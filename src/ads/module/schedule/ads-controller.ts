@@ -4,7 +4,7 @@ import type { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { ListenerGroup } from '../../../base/events/listener-group';
 import { startCsiAction } from '../../../base/logging/latency-timing';
 import { mainWebHost } from '../../../base/page/service-settings';
-import { setGuardedTimeout } from '../../../base/timing/timers';
+import { OneShotTimer, setGuardedTimeout } from '../../../base/timing/timers';
 import type { CueRange } from '../../../player/cues/cue-range';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
@@ -36,6 +36,8 @@ import { VmapFadeController } from './vmap-fades';
 
 /** Ads are fetched this many seconds before their break. */
 const PREFETCH_LEAD = 4;
+
+const SCREEN_CHECK_MS = 200;
 
 /** Names of the ad types that the contextual ad network may show. The index is the request type. */
 const contextualAdTypes = [undefined, 'standardvideo', 'skippablevideo', 'video'];
@@ -128,13 +130,24 @@ export class AdsController extends Disposable {
   }
 
   private startSchedule(adsManager: VmapAdsManager): void {
-    const { adConfig, api, content } = this.module;
+    const { adConfig, content } = this.module;
     this.freqCap = adsManager.createAdBreakFrequencyCap(content, adConfig.midrollFreqCap);
     const breakTimes = adsManager.getCuePoints();
     this.fades?.addFadeOutCueRanges(breakTimes);
     this.breakRanges = this.registerDisposable(new VmapBreakCueRanges(this.module, adsManager, this.freqCap));
     if (!breakTimes.includes(0)) this.module.releaseAdPlaybackHold();
     this.listenToManager(adsManager);
+    this.startManager(adsManager);
+  }
+
+  /** Starts the ads. Like the video, they wait until it is known whether a second screen still plays after a reload. */
+  private startManager(adsManager: VmapAdsManager): void {
+    const { api, application } = this.module;
+    if (application.players.mainPlayer.loading.playbackHolds.includes('remote')) {
+      const timer = new OneShotTimer(() => this.startManager(adsManager), SCREEN_CHECK_MS);
+      this.registerDisposable(timer).start();
+      return;
+    }
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('applicationplayerstatechange', (change) => this.onPlayerStateChange(change));
     adsManager.init();
