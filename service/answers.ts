@@ -5,7 +5,7 @@ import type { Fault } from './faults';
 import type { ReceivedRequest, RequestKind } from './received-request';
 
 /** Writes an answer bit by bit. Returns a function that is called when the connection closes. */
-export type LiveBody = (write: (text: string) => void, end: () => void) => () => void;
+export type LiveBody = (write: (content: Buffer | string) => void, end: () => void) => () => void;
 
 export interface Answer {
   status: number;
@@ -63,9 +63,9 @@ function sendLiveBody(response: ServerResponse, body: LiveBody, { cutAfterBytes 
   let length = 0;
   response.flushHeaders();
   const stop = body(
-    (text) => {
-      response.write(text);
-      length += text.length;
+    (content) => {
+      response.write(content);
+      length += content.length;
       if (length >= cutAfterBytes) response.destroy();
     },
     () => response.end(),

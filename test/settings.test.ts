@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { expireAddresses } from './expired-addresses';
 import { type LocalPages, openLocalPages } from './local-pages';
 import { letPageRun } from './page-time';
 
@@ -10,7 +11,10 @@ beforeAll(async () => {
   pages = await openLocalPages();
 });
 afterAll(() => pages?.close());
-afterEach(() => page.close());
+afterEach(async () => {
+  pages.service.behave();
+  await page.close();
+});
 
 async function play(videoId: string): Promise<void> {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
@@ -82,4 +86,16 @@ test('another camera goes on at the same moment and speed, and so does the first
     // Another camera starts at the current time. The player must not mark this time as the start of a clip.
     expect(await page.locator('.zvp-clip-start-enabled').count()).toBe(0);
   }
+});
+
+test('another camera goes on with new addresses', async () => {
+  await play('zvCameras');
+  await page.getByRole('button', { name: 'Switch camera' }).click();
+  await page.getByRole('menuitemradio', { name: 'From the left' }).click();
+  await page.locator('[aria-checked]:has-text("From the left")').waitFor();
+  await page.waitForFunction(`document.querySelector('video').currentTime > 1`);
+  await expireAddresses(page, pages.service, 'zvSampleVp9');
+  await page.evaluate(`document.querySelector('.html5-video-player').seekTo(40, true)`);
+  await page.waitForFunction(`document.querySelector('video').currentTime > 40.3`);
+  expect(await page.locator('[aria-checked]').textContent()).toBe('From the left');
 });

@@ -255,10 +255,16 @@ test.concurrent.for<[string, object, string[]]>([
 const blank = (start = 0, end?: number): Fault => ({
   change: (answer) => ({ ...answer, body: Buffer.from(answer.body as Buffer).fill(0, start, end) }),
 });
-/** Goes on for over a minute after the requested bytes. */
+/** Goes on for ever after the requested bytes. These arrive at once, because a slow answer may rightly cost quality. */
 const endless: Fault = {
-  bytesPerSecond: 500_000,
-  change: (answer) => ({ ...answer, body: Buffer.concat([answer.body as Buffer, Buffer.alloc(50_000_000)]) }),
+  change: ({ body = '', ...answer }) => ({
+    ...answer,
+    liveBody(write) {
+      write(body);
+      const timer = setInterval(() => write(Buffer.alloc(25_000)), 50);
+      return () => clearInterval(timer);
+    },
+  }),
 };
 
 test.concurrent.for<[string, string[], Fault, Partial<PlaybackSettings>]>([

@@ -35,6 +35,7 @@ afterEach(() => {
   for (const application of applications.splice(0)) application.dispose();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
+  vi.useRealTimers();
   localStorage.clear();
 });
 
@@ -232,6 +233,36 @@ test('captions that the network lost come when it is back, unless nobody wants t
   module.toggleCaptions();
   window.dispatchEvent(new Event('online'));
   expect(FakeRequest.sent).toHaveLength(2);
+});
+
+test('silent captions are requested again, ever later, and the first answer counts; slow ones are left alone', () => {
+  vi.useFakeTimers();
+  const application = openVideo();
+  const addCues = vi.spyOn(application.cueEvents, 'addCueRangesToPlayer');
+  const abort = vi.spyOn(FakeRequest.prototype, 'abort');
+  const countAfter = (seconds: number) => {
+    vi.advanceTimersByTime(1000 * seconds);
+    return FakeRequest.sent.length;
+  };
+  module.toggleCaptions();
+  const [first] = FakeRequest.sent;
+  expect([14, 1, 29, 1].map(countAfter)).toEqual([1, 2, 2, 3]);
+  expect(abort.mock.contexts).toEqual([first]);
+  // Browsers let a request wait for an earlier one of the same address.
+  expect(new Set(FakeRequest.sent.map(({ url }) => url)).size).toBe(3);
+  const [, second, third] = FakeRequest.sent;
+  second!.dispatchEvent(new Event('progress'));
+  expect(abort.mock.contexts).toEqual([first, third]);
+  expect(countAfter(29)).toBe(3);
+  second!.dispatchEvent(new Event('progress'));
+  expect(countAfter(29)).toBe(3);
+  second!.answer(200, 'WEBVTT\n\n00:00.000 --> 00:09.000\nHello');
+  expect(addCues).toHaveBeenCalled();
+  expect(countAfter(600)).toBe(3);
+
+  module.applyOption('track', { languageCode: 'de' });
+  module.toggleCaptions();
+  expect(countAfter(600)).toBe(4);
 });
 
 test('a list of tracks that did not come is asked for again', () => {

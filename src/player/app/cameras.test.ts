@@ -20,3 +20,27 @@ test('each camera goes on where the last one was, as fast, and with the same cho
   expect([cameras.playerType, seekTo.mock.lastCall?.[0]]).toEqual([PlayerTypes.Main, 30]);
   application.dispose();
 });
+
+test('the camera that is shown is loaded again at its time after a failure, and no other player', () => {
+  const application = new FakeApplication();
+  const { cameras, loading, players } = application;
+  const feeds = [{ id: 'a' }, { id: 'b' }];
+  loading.loadVideoFromVars({ video_id: 'a' });
+  players.mainPlayer.videoData.multifeedMetadataList = feeds;
+  cameras.switchToCamera(1);
+  const camera = players.presentingPlayer!;
+  vi.spyOn(camera.seeking, 'getCurrentTime').mockReturnValue(20);
+  const load = vi.spyOn(loading, 'loadVideoIntoPlayer');
+  players.mainPlayer.publish('reloadrequired');
+  expect(load).not.toHaveBeenCalled();
+  camera.publish('reloadrequired');
+  expect([load.mock.calls.length, players.presentingPlayer]).toEqual([1, camera]);
+  const reloaded = { videoId: 'b', startSeconds: 20, clipStart: 0, multifeedMetadataList: feeds, reloadCount: 1 };
+  expect(camera.videoData).toMatchObject(reloaded);
+
+  players.setPresentingPlayer(PlayerTypes.Ad);
+  players.presentingPlayer!.publish('signatureexpired');
+  camera.publish('reloadrequired');
+  expect(load).toHaveBeenCalledOnce();
+  application.dispose();
+});

@@ -1,9 +1,13 @@
 import { buildQueryString } from '../../base/net/query-strings';
 import { PlayerTypes } from '../../base/values/player-numbers';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
 import type { PlayerType } from '../video/player-context';
 import type { ApplicationContext } from './application-context';
 
 export const isOtherCamera = (type?: PlayerType) => type === PlayerTypes.Camera;
+
+/** Writes the list of cameras as an argument for another camera, because the service sends it only with the main video. */
+export const writeCameraList = (feeds: readonly PlayerArgs[]) => feeds.map(buildQueryString).join();
 
 /**
  * Switches between cameras that film the same event. Each camera is a separate video: the first one plays in the main
@@ -41,8 +45,7 @@ export class Cameras {
       title: mainVideo.title,
       // Not named `start`, because that argument would mark the video as a clip that begins there.
       startSeconds: time,
-      // Passes on the list of cameras, because the service sends it only with the main video.
-      multifeed_metadata_list: feeds.map(buildQueryString).join(),
+      multifeed_metadata_list: writeCameraList(feeds),
     };
     loading.loadVideoFromVars(vars, PlayerTypes.Camera, true);
   }

@@ -39,8 +39,6 @@ export class PlayerReactions {
     },
     playbackstarted: () => this.application.startUp.onPlaybackStarted(),
     statechange: (change) => this.handleMainPlayerStateChange(change),
-    signatureexpired: () => this.application.loading.reloadVideo('signature'),
-    reloadrequired: () => this.application.loading.reloadVideo('network'),
   };
 
   /** Handlers for events of the player that is shown at the moment. */
@@ -68,6 +66,8 @@ export class PlayerReactions {
       this.publishUnlessRemote('presentingplayerstatechange', change);
     },
     connectionissue: () => this.raise('CONNECTION_ISSUE'),
+    signatureexpired: () => this.reloadVideo('signature'),
+    reloadrequired: () => this.reloadVideo('network'),
     newelementrequired: () => {
       this.application.elements.releaseMediaElement();
       this.application.elements.createMainMediaElement();
@@ -96,6 +96,12 @@ export class PlayerReactions {
   /** Raises the event. Does nothing while a second screen plays, because only that screen's state counts then. */
   publishUnlessRemote<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, ...args);
+  }
+
+  /** Loads the main video or the other camera again. Does nothing for an ad, because the video follows a failed ad, too. */
+  private reloadVideo(reason: string): void {
+    const { cameras, loading, players } = this.application;
+    if (players.presentingPlayer?.playerType === cameras.playerType) loading.reloadVideo(reason);
   }
 
   private onPlaybackReady(player: PlayerContext): void {

@@ -10,6 +10,7 @@ import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerVars } from './application-context';
 import { API_BUFFERING } from './application-state';
+import { isOtherCamera, writeCameraList } from './cameras';
 
 /** Puts videos into players: plays them, cues them, stops them and loads them again. */
 export class VideoLoading {
@@ -284,7 +285,7 @@ export class VideoLoading {
   }
 }
 
-function buildReloadVars({ live, seeking, videoData }: VideoPlayer, reason: string): PlayerVars {
+function buildReloadVars({ live, playerType, seeking, videoData }: VideoPlayer, reason: string): PlayerVars {
   const vars: PlayerVars = { video_id: videoData.videoId, adformat: videoData.adFormat };
   const start = videoData.isLivePlayback ? live.place.find() : seeking.getCurrentTime();
   if (start !== undefined) {
@@ -302,5 +303,6 @@ function buildReloadVars({ live, seeking, videoData }: VideoPlayer, reason: stri
   vars.reload_count = videoData.reloadCount + 1;
   vars.reload_reason = reason;
   if (videoData.nubrelPartnerOptOut) vars.nubrel_partner_opt_out = videoData.nubrelPartnerOptOut;
+  if (isOtherCamera(playerType)) vars.multifeed_metadata_list = writeCameraList(videoData.multifeedMetadataList);
   return vars;
 }

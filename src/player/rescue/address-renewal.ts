@@ -118,8 +118,8 @@ export class AddressRenewal {
     // A live stream with a manifest file is loaded again as a whole, because this finds the live head (the newest
     // media) best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
-    // Only the main player requests new addresses. An ad doesn't need them, because the video follows a failed ad, too.
-    if (playerType !== PlayerTypes.Main || !videoId || !formatSet || isHeadWanted) {
+    // An ad gets no new addresses, because the video follows a failed ad, too.
+    if (playerType === PlayerTypes.Ad || !videoId || !formatSet || isHeadWanted) {
       this.requestReload();
       return;
     }

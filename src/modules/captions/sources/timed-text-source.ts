@@ -29,8 +29,8 @@ export class TimedTextListSource extends CaptionFileSource {
       vssids: 1,
       ...(this.includeAutomatic && { asrs: 1 }),
     };
-    this.send(addUrlParams(this.baseUrl, params), ({ responseText }) => {
-      const list = parseValidXml(responseText);
+    this.send(addUrlParams(this.baseUrl, params), (text) => {
+      const list = parseValidXml(text);
       // If the response isn't XML, the list counts as not loaded, and the next `load` requests it again.
       if (!list) return;
       this.readList(list, forBrowser);

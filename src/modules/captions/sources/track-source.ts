@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { addUrlParams } from '../../../base/net/query-strings';
 import { sendAjaxRequest } from '../../../base/net/requests';
 import { RetryTimer } from '../../../base/timing/retry-timer';
 import { MAX_CAPTION_TRACKS } from '../../../base/values/list-limits';
@@ -52,43 +53,64 @@ export abstract class CaptionTrackSource extends Disposable {
   }
 }
 
-/** Fetches each track as one text. Repeats the request for as long as the network or the service is down. */
+/** Milliseconds without data after which a file is requested once more. After each further request, twice as many. */
+const FIRST_SILENCE = 15_000;
+const LONGEST_SILENCE = 120_000;
+
+/** Fetches each track as one text. Repeats the request for as long as the network or the service is down or silent. */
 export abstract class CaptionFileSource extends CaptionTrackSource {
-  private request: XMLHttpRequest | undefined;
+  /** The running requests for the file, newest first. If one gets no answer in time, it goes on beside the next one. */
+  private requests: (XMLHttpRequest | undefined)[] = [];
   private sendRequest = () => {};
   private readonly retryTimer = this.registerDisposable(new RetryTimer(() => this.sendRequest()));
 
   fetchTrack(track: CaptionTrack, onContent: CaptionCallback): void {
-    this.send(this.getTrackUrl(track), ({ responseText }) => onContent(responseText, track));
+    this.send(this.getTrackUrl(track), (text) => onContent(text, track));
   }
 
-  protected send(url: string, onSuccess: (request: XMLHttpRequest) => void): void {
+  protected send(url: string, onSuccess: (text: string) => void): void {
     this.cancel();
+    let count = 0;
     this.sendRequest = () => {
-      const request = sendAjaxRequest(url, {
+      // Gives the request its own address if another one is running: browsers would let it wait for that one to end.
+      const address = this.requests.length ? addUrlParams(url, { retry: count }) : url;
+      const silence = Math.min(FIRST_SILENCE * 2 ** count++, LONGEST_SILENCE);
+      const request = sendAjaxRequest(address, {
         method: 'GET',
         format: 'RAW',
         withCredentials: true,
-        onSuccess: (ended) => {
-          this.request = undefined;
-          onSuccess(ended);
+        onSuccess: ({ responseText }) => {
+          this.cancel();
+          onSuccess(responseText);
         },
         onError: ({ status }) => {
           // This also runs after a cancelled request. Retries neither that nor a request that the service has rejected.
-          const isFinal = request !== this.request || (status >= 400 && status < 500);
-          if (!isFinal) this.retryTimer.startAfterFailure();
+          if (request !== this.requests[0]) return;
+          this.requests.shift();
+          if (status >= 400 && status < 500) this.retryTimer.stop();
+          else this.retryTimer.startAfterFailure();
         },
       });
-      this.request = request;
+      request?.addEventListener('progress', () => {
+        this.keepRequests(request);
+        this.retryTimer.start(silence);
+      });
+      this.keepRequests(request, ...this.requests.slice(0, 1));
+      this.retryTimer.start(silence);
     };
     this.sendRequest();
   }
 
+  /** Cancels all other requests. */
+  private keepRequests(...kept: (XMLHttpRequest | undefined)[]): void {
+    const { requests } = this;
+    this.requests = kept;
+    for (const request of requests) if (!kept.includes(request)) request?.abort();
+  }
+
   override cancel(): void {
     super.cancel();
-    const { request } = this;
-    this.request = undefined;
-    request?.abort();
+    this.keepRequests();
     this.retryTimer.stop();
     this.retryTimer.failureCount = 0;
   }
