@@ -210,7 +210,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   /** Continues the screen's video here. Called when the connection has ended. */
   private comeBack(): void {
-    const time = this.loaded ? this.getReturnTime() : null;
+    const { mainPlayer } = this.api.application.players;
+    let time = this.loaded ? this.getReturnTime() : null;
+    // While the screen plays, the host page doesn't hear of failures here. A video that has failed is loaded again.
+    if (this.loaded && mainPlayer.states.state.isError()) time ??= this.mainVideo.startSeconds;
     this.leaveScreen();
     if (time !== null) this.cueVideo(time);
   }
