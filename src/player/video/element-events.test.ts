@@ -169,6 +169,23 @@ test('a browser that pauses the video at once has refused to play it', async () 
   expect(player.states.state.flags & (1024 | 8 | 4 | 1)).toBe(1024 | 4);
 });
 
+test('a video that the browser refuses to play has not started, even at a later start position', async () => {
+  const { player, page, states } = start('', { start: '30' });
+  page.set({ play: () => Promise.reject(new DOMException('', 'NotAllowedError')) });
+  player.playbackStart.startElementPlayback();
+  await vi.advanceTimersByTimeAsync(0);
+  page.loadMetadata();
+  page.raise('seeked');
+  page.raise('timeupdate');
+  expect([page.video.currentTime, player.videoData.playbackStarted]).toEqual([30, false]);
+  // The viewer taps.
+  page.raise('play', { paused: false });
+  page.raise('playing');
+  page.playOn(30.2);
+  expect(player.videoData.playbackStarted).toBe(true);
+  expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).not.toContain(2);
+});
+
 describe('the start position', () => {
   test('is taken as soon as the element can seek', () => {
     const { player, page } = start('', { start: '30' });

@@ -84,7 +84,9 @@ export class PlaybackStart {
     const isPastStart = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
     // An element that seeks to a later start reports that position long before it plays, so this waits for the end of
     // the seek.
-    const hasStarted = isPastStart && !mediaElement.isSeeking();
+    // If the browser has refused to play, the element may still have sought to a later start, but hasn't played.
+    const isRefused = states.state.hasStateFlag(StateFlag.PausedByPage);
+    const hasStarted = isPastStart && !mediaElement.isSeeking() && !isRefused;
     if (hasStarted) this.onPlaybackStarted();
     else if (this.isPausedAtStart(mediaElement)) this.leaveStart();
     return hasStarted;
