@@ -83,6 +83,7 @@ test('an overlay makes room for the suggestions, and is there again when the vid
 test.each([
   ['break', 'zvAds'],
   ['schedule', 'zvAdBreaks'],
+  ['schedule that fetches its ads early', 'zvAdSchedule'],
 ])('an overlay that a %s has after the video is only shown where no suggestions hide it', async (_, video) => {
   const { service } = pages;
   for (const banner of ['', 'impression start']) {
@@ -99,7 +100,7 @@ test.each([
       }),
     );
     await waitForVideo(page);
-    await command(page, 'seekTo(59.5, true)');
+    await command(page, 'seekTo(57, true)');
     await page.waitForFunction(`heard.some(([name, data]) => name === 'onStateChange' && data === 0)`);
     await page
       .locator(banner ? '.ad-overlay .image-container img' : '.zvp-videowall-still')

@@ -261,7 +261,8 @@ export class AdsController extends Disposable {
     // Nothing to do if `completeContent` has already put the ad on the screen, or if no break follows the video.
     if (adBreak?.timeOffset !== POSTROLL_OFFSET || this.currentAd?.isInterruptive()) return;
     if (ad?.isLinear()) this.makeRoomFor(ad);
-    else this.isEndPending = true;
+    // An overlay that was loaded early already shows, and the host gets the end at once.
+    else if (this.adsManager?.hasBreakOnItsWay()) this.isEndPending = true;
   }
 
   /** Stops waiting for ads at the video's end once no break is left that may have some. */

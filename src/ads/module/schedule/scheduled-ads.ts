@@ -44,10 +44,8 @@ export function createScheduledAd(module: AdModule, ad: VastAd, adsManager: AdsM
   const adSystem = getAdSystemId(ad);
   if (ad.isLinear()) return new InstreamVideoAd(module, adSystem, adsManager, breakKind, true);
   const parameters = ad.selectedCreative?.adParameters ?? {};
-  if (getFlagIgnoreCase(parameters, 'blockAllAds')) {
-    adsManager.pingAdUrls();
+  if (getFlagIgnoreCase(parameters, 'blockAllAds'))
     return new MasterOverlayAd(module, AdSystem.Tapwell, adsManager, true, true);
-  }
   if (adSystem === AdSystem.Shopping) return new ProductShelfAd(module, adsManager, true);
   if (getFlagIgnoreCase(parameters, 'hideMaster'))
     return new MasterOverlayAd(module, AdSystem.Tapwell, adsManager, true);

@@ -11,6 +11,7 @@ import type { CompanionContent, PublisherWindow } from './publisher-tag';
 const page = window as Omit<PublisherWindow, 'vexatag'> & { vexatag?: object };
 const CLICK = 'https://ads.example/click';
 const SEEN = 'https://ads.example/seen';
+const SHOWN = 'https://ads.example/shown';
 let manager: CompanionManager;
 let correlator: unknown;
 /** The contents that the page got last, by slot. */
@@ -65,7 +66,9 @@ function makeAd(required: string, ...companions: [size: string, slot?: string][]
     parseXmlDocument(`<VAST version="3.0"><Ad id="1"><InLine><AdSystem>tresk</AdSystem><Creatives>
       <Creative sequence="1"><Linear><MediaFiles><MediaFile/></MediaFiles></Linear></Creative>
       <Creative sequence="1"><CompanionAds required="${required}">${elements.join('')}</CompanionAds></Creative>
-    </Creatives></InLine></Ad></VAST>`),
+    </Creatives><Extensions><Extension type="shown"><CustomTracking>
+      <Tracking event="companionImpression">${SHOWN}</Tracking>
+    </CustomTracking></Extension></Extensions></InLine></Ad></VAST>`),
   );
   adsSdkSettings.servicePlayerMode = true;
   ad.adsRequest = Object.assign(new AdsRequest(), { adTagUrl: 'https://ads.example/?pod=2&ppos=3' });
@@ -103,6 +106,9 @@ test('companions wait for the slots of the page, and each fills one that fits', 
   frame.contentDocument!.body.click();
   expect(heard).toEqual(['companion_impression', 'companion_click']);
   expect(pings.filter((url) => url === CLICK)).toHaveLength(1);
+  // The page redraws the slot.
+  contents.top.onAdContentSet(slot);
+  expect(pings.filter((url) => url === SHOWN)).toHaveLength(1);
 
   // Shows the next ad in the same frame. A click on this ad must be reported only once.
   manager.fillCompanionSlots(ad);

@@ -92,6 +92,8 @@ export class CompanionManager extends EventDispatcher {
 
   private onSlotInit(slot: CompanionSlot): void {
     sendTrackingPings(slot.content.impressionUrls);
+    // If the page redraws the slot, the companion's impression isn't reported again.
+    slot.content = { ...slot.content, impressionUrls: [] };
     // Delayed, because the caller of `fillCompanionSlots` only starts to listen afterwards.
     setGuardedTimeout(() => this.fillEvents?.dispatchEvent(new CompanionEvent('companion_impression', slot)), 0);
   }

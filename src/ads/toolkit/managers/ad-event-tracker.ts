@@ -127,13 +127,19 @@ export class AdEventTracker {
   private sendTrackedEvent(type: string, urls: readonly string[], report: ViewabilityReport): void {
     const viewability = report.viewability === 'timeout' ? this.viewabilityByEvent.get(type) : undefined;
     const completed = viewability ? { ...report, viewability } : report;
-    if (type === 'impression' && !this.isImpressionSent && this.impressionUrls.size > 0) {
-      this.isImpressionSent = true;
+    if (type === 'impression' && this.impressionUrls.size > 0 && this.claimImpression()) {
       this.send(type, [...this.impressionUrls], completed);
     }
     if (urls.length === 0 || !this.mayPingTrackingEvent(type)) return;
     this.pingedEvents.add(type);
     this.send(type, urls, completed);
+  }
+
+  /** Returns true only for the first caller, which then reports the ad's impression. */
+  claimImpression(): boolean {
+    const isFirst = !this.isImpressionSent;
+    this.isImpressionSent = true;
+    return isFirst;
   }
 
   /**

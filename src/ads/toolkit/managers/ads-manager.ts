@@ -11,7 +11,7 @@ import type { DisplayContainerView } from '../display/ad-display-container';
 import type { AdUi } from '../display/ad-ui';
 import type { AdVideoPlayer } from '../display/ad-video-player';
 import type { CompanionManager } from '../display/companion-manager';
-import { buildErrorMacros } from '../model/ad-macros';
+import { buildErrorMacros, buildTrackingMacros } from '../model/ad-macros';
 import { CompanionEventRelay } from '../model/companions';
 import type { VastAd } from '../model/vast-ad';
 import type { ActivityEventData } from '../tracking/activity-events';
@@ -332,10 +332,17 @@ export abstract class AdsManager extends EventDispatcher {
     this.tracker.trackEvent('abandon');
   }
 
-  /** Reports an impression of the ad, for owners that use the ad without playing it. */
+  /**
+   * Reports the ad's impression, for owners that use the ad without showing it. If the ad starts all the same, its
+   * impression isn't reported again.
+   */
   pingAdUrls(macros?: Readonly<Record<string, unknown>>): void {
-    if (!adsSdkSettings.servicePlayerMode || !this.currentAd) return;
-    sendTrackingPings(this.currentAd.getImpressionUrlsOfChain(), macros);
+    const { currentAd, tracker, videoPlayer } = this;
+    if (!adsSdkSettings.servicePlayerMode || !currentAd || !tracker.claimImpression()) return;
+    sendTrackingPings([...new Set(currentAd.getImpressionUrlsOfChain())], {
+      ...buildTrackingMacros(currentAd, videoPlayer),
+      ...macros,
+    });
   }
 
   /** Reports the error to the ad's servers, and returns it. */

@@ -102,6 +102,18 @@ test('an overlay is counted, followed, explained over its own player, and closed
   expect(find('#ads').childElementCount).toBe(0);
 });
 
+test.each(['Test', 'ADLUME'])(
+  'an impression that the owner of an ad from %s has reported is not reported again',
+  (system) => {
+    prepareAds(makeAd('a', system).replace('/impression', '/impression-[AD_ID]'));
+    manager.drawNothing();
+    manager.pingAdUrls();
+    manager.start();
+    expect(events).toContain('impression');
+    expect(pings.filter((ping) => ping.includes('impression'))).toEqual(['a/impression-a']);
+  },
+);
+
 /** Makes an ad of unknown size that consists of markup. */
 const makeMarkupAd = (markup: string) =>
   makeAd('a', 'Test', '').replace(
