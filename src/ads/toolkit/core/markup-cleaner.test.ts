@@ -29,6 +29,7 @@ test.for<[what: string, markup: string, selector: string, count: number]>([
   ['long filter', `<p style="${blurred + ' blur(9px)'.repeat(30_000)}">x`, 'p:not([style*="filter"])', 1],
   ['filters', `<p style="${blurred}">x`.repeat(100), '[style*="filter"]', 10],
   ['columns', '<div style="column-width:1px">x', '[style*="column"]', 0],
+  ['animations', '<div style="animation:a 1s">x', '[style*="animation"]', 0],
   ['inline blocks in each other', '<b style="display:inline-block">'.repeat(500), 'b', 100],
   ['attributes', `<p ${Array.from({ length: 200_000 }, (_, i) => `a${i}`).join(' ')}>x`, 'p', 1],
   ["picture's data", `<p style="background:url(data:image/png;base64,${'A'.repeat(100_000)})">`, '[style*="AAA"]', 1],

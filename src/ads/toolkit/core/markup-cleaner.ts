@@ -46,7 +46,7 @@ const quotedTexts = /(url\([ \t\n\r\f]*)?("[^"\n\r\f]*"|'[^'\n\r\f]*')/gi;
 /** Number of functions, such as "blur()", in the filters of all elements together. Nested filters take long to draw. */
 const MAX_FILTERS = 10;
 /** Styles that ads can do without, and whose layout can take minutes: a high column cut into narrow ones, for instance. */
-const COSTLY_STYLES = ['columns', 'shape-outside', 'transform-style'];
+const COSTLY_STYLES = ['animation', 'columns', 'shape-outside', 'transform-style'];
 
 /** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {

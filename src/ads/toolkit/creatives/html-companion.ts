@@ -65,7 +65,8 @@ export class HtmlCompanionCreative extends CompanionCreative {
    * edges stay.
    */
   private cutOffAroundContent(wrapper: HTMLElement, content: HTMLElement): void {
-    Object.assign(wrapper.style, { display: 'flow-root', clipPath: 'inset(-20px)', animation: 'vak-shown 1ms' });
+    Object.assign(wrapper.style, { clipPath: 'inset(-20px)', animation: 'vak-shown 1ms' });
+    content.style.display = 'flow-root';
     this.unsizedContent = new UnsizedContent(content);
     // The animation starts whenever the companion appears, also if its player was hidden before.
     wrapper.addEventListener('animationstart', () => this.fitToContent());

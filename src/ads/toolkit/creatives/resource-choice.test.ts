@@ -48,9 +48,10 @@ test('a companion keeps its other forms', () => {
 });
 
 /** Shows markup as an overlay of this size in the page. */
-function showMarkup(content: string, known = { width: 0, height: 0 }): HTMLElement {
+function showMarkup(content: string, known = { width: 0, height: 0 }, float = 'none'): HTMLElement {
   const creative = createResourceCreative('a', known, [{ resourceType: 'Html', content }]);
   const element = document.body.appendChild(creative.getElement());
+  element.style.float = float;
   // A page may keep all ads hidden until they start.
   document.body.style.visibility = 'hidden';
   creative.fitToContent();
@@ -90,6 +91,16 @@ test.each([
   // There may be room for a line of text, too.
   expect(element.offsetHeight).toBeLessThan(75);
   expect([isAt(left + 1, top + 1), isAt(right - 1, bottom - 1)]).toEqual([true, true]);
+  element.remove();
+});
+
+test.each([
+  `${placeAd('width:auto;left:0;right:0;background:red')}<img style="position:absolute" width="1" height="1">`,
+  `${placeAd('width:100%;background:red')}<i style="position:absolute;right:5px;top:5px">x</i>`,
+])('an ad that takes its width from its place is seen where that has none: %s', (content) => {
+  const element = showMarkup(content, undefined, 'left');
+  const { left, top } = element.getBoundingClientRect();
+  expect(element.querySelector('a')!.contains(document.elementFromPoint(left + 1, top + 49))).toBe(true);
   element.remove();
 });
 

@@ -20,14 +20,16 @@ export class UnsizedContent {
     // While the player is hidden, nothing can be measured.
     if (!parts.length || !element.getClientRects().length) return;
     this.takePixelsOut(parts);
-    const areas = parts.map(getSeenArea);
-    const largest = areas.indexOf(Math.max(...areas));
-    const ad = isDetail(areas[0], areas[largest]) ? largest : 0;
     const areaInFlow = getArea(element);
     const heightInFlow = element.offsetHeight;
+    const areas = this.measure(parts);
+    const largest = areas.indexOf(Math.max(...areas));
+    const ad = isDetail(areas[0], areas[largest]) ? largest : 0;
     if (areaInFlow === 0 || isDetail(areaInFlow, areas[ad])) {
       // Other elements around the ad may have the same position, and no size.
       for (const part of parts) if (part.contains(parts[ad])) this.putIntoFlow(part);
+      // A background alone has no width of its own.
+      if (areas[ad] > 0 && !element.offsetWidth) this.changeStyle(element, { width: '100vw' });
     }
     // A parent with a fixed height doesn't grow: the ad is meant to stand out of it.
     if (element.offsetHeight <= heightInFlow) this.restoreStyles();
@@ -41,6 +43,19 @@ export class UnsizedContent {
         this.changeStyle(picture, { position: 'absolute', top: '0', left: '0' });
       }
     }
+  }
+
+  /**
+   * Returns the areas of the parts. An ad that is as large as its parent has no area, because the parent gets its size
+   * from the ad. If such an ad would be the largest part in a parent with a size, the areas in that parent count.
+   */
+  private measure(parts: readonly HTMLElement[]): number[] {
+    const { style } = this.element;
+    const areas = parts.map(getSeenArea);
+    Object.assign(style, { minWidth: '300px', minHeight: '3px' });
+    const stretchedAreas = parts.map(getSeenArea);
+    Object.assign(style, { minWidth: '', minHeight: '' });
+    return Math.max(...stretchedAreas) > Math.max(...areas) ? stretchedAreas : areas;
   }
 
   private putIntoFlow(part: HTMLElement): void {
