@@ -64,6 +64,12 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await page.evaluate('player.pauseVideo()');
   await expect.poll(getTv).toMatchObject({ state: 'Paused' });
   await expect.poll(getState).toBe(2);
+  // The browser plays the element, as from a picture-in-picture window. Only the TV must play.
+  await frame.locator('video').evaluate((video: HTMLVideoElement) => video.play().catch(() => {}));
+  await expect.poll(getTv).toMatchObject({ state: 'Playing' });
+  await expect.poll(playsHere).toBe(false);
+  await pressOnTv('command=pause');
+  await expect.poll(getState).toBe(2);
   await pressOnTv('command=play');
   await expect.poll(getState).toBe(1);
   await pressOnTv('command=seekTo&newTime=30');
@@ -326,6 +332,15 @@ test('players in one tab have a TV each, and find it again after a reload', asyn
   await page.reload();
   for (const i of [0, 1]) await page.frameLocator('iframe').nth(i).getByText('Playing on').waitFor();
   await expectBoth();
+
+  // After the next reload, the first player must not take over the second one's TV.
+  frame = page.frameLocator('iframe').first();
+  await playOn('This computer');
+  await expect.poll(getTv).toMatchObject({ remotes: [] });
+  await page.reload();
+  await expect.poll(playsHere).toBe(true);
+  await page.frameLocator('iframe').nth(1).getByText('Playing on').waitFor();
+  expect([await getOverlay(), await getTv('bedroom')]).toMatchObject(['', { videoId: 'zvTwoTracks' }]);
 });
 
 test('while a TV counts down to its next video, that can be cancelled here', async () => {

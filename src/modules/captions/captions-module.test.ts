@@ -251,7 +251,9 @@ test('silent captions are requested again, ever later, and the first answer coun
   // Browsers let a request wait for an earlier one of the same address.
   expect(new Set(FakeRequest.sent.map(({ url }) => url)).size).toBe(3);
   const [, second, third] = FakeRequest.sent;
-  second!.dispatchEvent(new Event('progress'));
+  Object.assign(third!, { status: 429 }).dispatchEvent(new Event('progress'));
+  expect(abort.mock.contexts).toEqual([first]);
+  Object.assign(second!, { status: 200 }).dispatchEvent(new Event('progress'));
   expect(abort.mock.contexts).toEqual([first, third]);
   expect(countAfter(29)).toBe(3);
   second!.dispatchEvent(new Event('progress'));

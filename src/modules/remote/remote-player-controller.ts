@@ -113,6 +113,12 @@ export class RemotePlayerController extends Disposable {
     playerEvents.listen('appstatechange', (state) => {
       if (state === AppStates.Started) this.startMainVideo();
     });
+    // The browser can play the element by itself, as from a picture-in-picture window. The screen plays instead.
+    playerEvents.listen('applicationplayerstatechange', ({ state }) => {
+      if (!state.isPlaying()) return;
+      this.api.application.players.mainPlayer.playback.pauseVideo();
+      this.dispatchControlCommand('control_play');
+    });
     playerEvents.listen('qrxautoplaycancel', () => this.proxy.dismissAutoplay());
     playerEvents.listen('onVolumeChange', ({ volume, muted }) => this.sendVolume(Math.round(volume), muted));
   }

@@ -57,7 +57,7 @@ export class PlayerModuleApi extends PlayerApi {
 
   /** Stops playback and all requests for media. The video stays loaded. */
   override stopVideo(type?: PlayerType): void {
-    this.application.players.getPlayerByType(type)?.playback.stopLoading();
+    this.application.commands.stopLoading(type);
   }
 
   isSeekAllowed(): boolean {

@@ -90,9 +90,9 @@ export class PlayerApi extends PublicPlayerApi {
 
   /** Stops the playback, the ads and the countdown to the next video. The video stays loaded. */
   cancelPlayback(): void {
-    const { modules, players } = this.application;
+    const { commands, modules } = this.application;
     if (modules.slots.ad?.created) modules.destroyAdModule();
-    players.presentingPlayer?.playback.stopLoading();
+    commands.stopLoading();
     if (modules.slots.endscreen?.isCountdownRunning()) cancelAutoplay(this, true);
   }
 

@@ -114,3 +114,11 @@ test('the element carries the methods until the player is disposed', () => {
   expect(element.getVideoBytesTotal).toBeUndefined();
   expect(element.addEventListener).toBe(document.body.addEventListener);
 });
+
+test('a video that was given up during a failure does not start when the network is back', () => {
+  const { api, application } = createApi(PlayerApi);
+  const { mainPlayer } = application.players;
+  mainPlayer.networkWait.isPlayWanted = true;
+  api.cancelPlayback();
+  expect(mainPlayer.networkWait.isPlayWanted).toBe(false);
+});

@@ -4,6 +4,7 @@ import { getSharedVideoElement } from '../../media/mime-support';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
+import type { VideoPlayer } from '../video/video-player';
 import { Layer } from '../view/layers';
 import type { ApplicationContext, StatsPanel } from './application-context';
 
@@ -47,11 +48,19 @@ export class PlaybackCommands {
   }
 
   pausePlayback(type?: PlayerType): void {
+    this.forgetPlayWish(type)?.playback.pauseVideo();
+  }
+
+  /** Pauses the video and ends all requests for its media. */
+  stopLoading(type?: PlayerType): void {
+    this.forgetPlayWish(type)?.playback.stopLoading();
+  }
+
+  /** Keeps the player from starting by itself when the network is back. Returns the player. */
+  private forgetPlayWish(type?: PlayerType): VideoPlayer | null {
     const player = this.application.players.getPlayerByType(type);
-    if (!player) return;
-    // Clears this flag, because it would make the video start by itself when the network is back.
-    player.networkWait.isPlayWanted = false;
-    player.playback.pauseVideo();
+    if (player) player.networkWait.isPlayWanted = false;
+    return player;
   }
 
   /**

@@ -88,17 +88,6 @@ test.each<[string, () => void, number]>([
   expect(request).toHaveBeenCalledTimes(expected);
 });
 
-test('a video that was stopped behind the error does not start when the network is back', () => {
-  const { player } = made;
-  const reload = vi.fn();
-  player.subscribe('reloadrequired', reload);
-  load(parseQueryString(sampleVideoInfo));
-  fail({ e: 'net.timeout' }, 'net.retryexhausted');
-  player.playback.stopLoading();
-  vi.advanceTimersByTime(600_000);
-  expect(reload).not.toHaveBeenCalled();
-});
-
 test.each<[string, ErrorDetails, boolean, number, object?]>([
   ['silence', { e: 'net.timeout' }, false, 1],
   ['a busy server', { e: 'net.badstatus', rc: '503' }, false, 1],

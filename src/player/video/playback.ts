@@ -149,8 +149,6 @@ export class Playback {
   }
 
   stopLoading(): void {
-    // Clears this flag, because it would make the video start by itself when the network is back.
-    this.player.networkWait.isPlayWanted = false;
     this.pauseVideo();
     const { loader } = this.player.resources;
     loader?.pauseLoader();

@@ -28,10 +28,7 @@ export class OverlayAd extends PlayerAd {
       announceAd(this.module, 'ADS_OVERLAY_IMPRESSION');
       this.markOpen(true);
     },
-    start: () => {
-      if (!this.isSeen) this.logShow();
-      this.isSeen = true;
-    },
+    start: () => this.onSeen(),
     autoClose: () => this.markOpen(false),
     userClose: () => this.onUserClose(),
     click: () => this.onClick(),
@@ -71,12 +68,19 @@ export class OverlayAd extends PlayerAd {
       this.checkFit();
       if (!this.isScheduled) adsManager.start();
       if (this.isDisposed()) return;
+      // An interactive ad reports a start only for its video, which it may not have.
+      if (adsManager.kind === 'vpaid') this.onSeen();
       module.subscribe('resize', this.checkFit, this);
       module.subscribe('presentingplayerstatechange', this.onPlayerState, this);
       this.publish('adSettled');
     } catch (error) {
       this.fail(error);
     }
+  }
+
+  private onSeen(): void {
+    if (!this.isSeen) this.logShow();
+    this.isSeen = true;
   }
 
   private fail(error: unknown): void {

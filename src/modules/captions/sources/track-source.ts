@@ -92,6 +92,8 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
         },
       });
       request?.addEventListener('progress', () => {
+        // The text of an error is no answer: an earlier request may still succeed.
+        if (request.status !== 200) return;
         this.keepRequests(request);
         this.retryTimer.start(silence);
       });

@@ -141,12 +141,14 @@ test('waits longer after each attempt that fails, and not at all when the viewer
   expect(channel.reconnectTimer.isActive()).toBe(false);
 });
 
-test('a channel that was open is opened again after one refusal', () => {
+test('a channel that has worked is opened again after one refusal', () => {
   server.open();
+  server.tell('a');
   server.backChannel.end(401);
   vi.advanceTimersByTime(5000);
   expect(server.last.get('MODE')).toBe('init');
-  server.last.end(401);
+  server.open('next');
+  server.backChannel.end(401);
   expect(channel.reconnectTimer.isActive()).toBe(false);
 });
 

@@ -54,8 +54,8 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   private connectParams: QueryValues | undefined;
   private connectReason = 0;
   private disconnectReason = 0;
-  /** Whether the server has opened a channel since it last refused one. */
-  private wasOpen = false;
+  /** Whether the server has sent a message since it last refused a request. */
+  private hasAnswered = false;
   /** The server's own id of the session. */
   private serverSessionId = '';
   /** Messages that wait until the channel is open. */
@@ -153,7 +153,6 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
 
   onOpened(): void {
     this.reconnectTimer.reset();
-    this.wasOpen = true;
     this.connectParams = undefined;
     this.connectReason = 0;
     for (const map of this.queue.splice(0)) this.channel!.send(map);
@@ -167,15 +166,16 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
       this.reconnectTimer.start();
       this.channel!.terminate();
     } else {
+      this.hasAnswered = true;
       this.publish('handlerMessage', { action, params: params && typeof params === 'object' ? params : {} });
     }
   }
 
   onError({ code, status }: RequestFailure): void {
     const isRefused = code === ChannelError.RequestFailed && status === 401;
-    // The screen plays on while this channel is refused. So a channel that was open is opened again once.
-    if (!isRefused || this.wasOpen) this.reconnectTimer.start();
-    if (isRefused) this.wasOpen = false;
+    // The screen plays on while this channel is refused. So a channel that has worked is opened again once.
+    if (!isRefused || this.hasAnswered) this.reconnectTimer.start();
+    if (isRefused) this.hasAnswered = false;
     this.publish('handlerError', code);
   }
 

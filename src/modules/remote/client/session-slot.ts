@@ -14,7 +14,7 @@ export const SESSION_VIDEO_ID = 'zv-remote-session-video-id';
 /** Key for the video of the player's page, which may differ from the one on the screen. */
 export const SESSION_PAGE_VIDEO_ID = 'zv-remote-session-page-video-id';
 export const CAST_RECEIVER = 'zv-remote-cast-receiver';
-/** Key for the addresses of the player's page and of the tab's other frames, as they were when the page ended. */
+/** Key for the addresses of the player's page and of the tab's other frames. */
 export const SESSION_PLAYERS = 'zv-remote-session-players';
 
 /**
@@ -48,10 +48,18 @@ export function claimSlot(): string {
   return (sharedState.sessionSlot_ ??= findFreeSlots()[0] ?? '');
 }
 
-/** Stores which players the tab has, so that the next page can continue the session. Called when the page ends. */
+/** Stores which players the tab has, so that after a reload no other player continues this session. */
+export function storePlayers(formerOthers: readonly string[] = []): void {
+  const others = findOtherFrames().map((frame) => frame.location.href);
+  setSessionValue(SESSION_PLAYERS, [...new Set([location.href, ...others, ...formerOthers])]);
+}
+
+/** Prepares the session for the next page. Called when the page ends. */
 export function leaveSessionToNextPage(): void {
   if (!hasFirstSession()) moveToFirstSlot();
-  setSessionValue(SESSION_PLAYERS, [location.href, ...findOtherFrames().map((frame) => frame.location.href)]);
+  // Keeps the stored players, because browsers remove a page's frames one by one: the first ones are gone already.
+  const [own, ...others] = getSessionValue<string[]>(SESSION_PLAYERS) ?? [];
+  storePlayers(own === location.href ? others : []);
 }
 
 /**
@@ -59,7 +67,14 @@ export function leaveSessionToNextPage(): void {
  * video has to wait for its screen.
  */
 function moveToFirstSlot(): void {
-  const keys = [SESSION_CHANNEL, SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PAGE_VIDEO_ID, CAST_RECEIVER];
+  const keys = [
+    SESSION_CHANNEL,
+    SESSION_SCREEN_ID,
+    SESSION_VIDEO_ID,
+    SESSION_PAGE_VIDEO_ID,
+    SESSION_PLAYERS,
+    CAST_RECEIVER,
+  ];
   const texts = keys.map(getSessionText);
   removeSessionValues(...keys);
   sharedState.sessionSlot_ = '';

@@ -19,6 +19,7 @@ import {
   SESSION_SCREEN_ID,
   SESSION_VIDEO_ID,
   setSessionValue,
+  storePlayers,
 } from './session-slot';
 
 export const ONE_DAY = 86_400;
@@ -68,8 +69,14 @@ function listDeviceId(): void {
 export function storeSession(session: ChannelSession, screenId: string): void {
   setSessionValue(SESSION_CHANNEL, session);
   setSessionValue(SESSION_SCREEN_ID, screenId);
+  storePlayers();
   listDeviceId();
   refreshRemoteSidCookie();
+}
+
+/** Keeps the next connection from ending the session of the last one. */
+export function forgetChannelSession(): void {
+  removeSessionValues(SESSION_CHANNEL);
 }
 
 /** Ends the stored session. `keepsIds`: whether a later page may return to the screen. */

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRemoteSessionScreenId, getStoredValue } from '../../../base/storage/stored-values';
-import { FakeChannelServer } from '../channel/fake-channel-server';
+import { type ChannelRequest, FakeChannelServer } from '../channel/fake-channel-server';
 import { addDebugLogHandler, getDebugLogHandlers } from '../client/debug-log';
+import { getStoredChannelSession } from '../client/stored-session';
 import { PairingServerApi } from '../screens/pairing-server-api';
 import { RemoteScreen } from '../screens/remote-screen';
 import { ConnectReason, DisconnectReason, DivanixConnection, ProxyState } from './divanix-connection';
@@ -32,6 +33,8 @@ function makeConnection(): DivanixConnection {
   const params = { device: 'REMOTE_CONTROL', id: 'me', name: 'Desktop', app: 'app', qrxVersion: 3 } as const;
   return new DivanixConnection(new PairingServerApi(), new RemoteScreen({ id: '0123' }), { ...params });
 }
+
+const lateVideo = { videoIds: ['v'], videoId: 'v', index: 0 };
 
 function connect(): void {
   connection.connect(ConnectReason.ChosenByUser);
@@ -176,24 +179,26 @@ test('a screen that is gone for a moment is kept, and asked what it plays', () =
   expect(states).toEqual([Connected, Reconnecting, Connected, Reconnecting, Gone]);
 });
 
-test('a video that is no longer wanted when the screen starts it is stopped, unless the screen is chosen again', () => {
-  const video = { videoIds: ['v'], videoId: 'v', index: 0 };
-  const stopsLateStart = (isChosenAgain: boolean) => {
-    connection = makeConnection();
-    connection.connect(ConnectReason.ChosenByUser, video);
-    server.open();
-    connection.disconnect(DisconnectReason.Ended);
-    const { backChannel } = server;
-    connection = makeConnection();
-    if (isChosenAgain) connection.connect(ConnectReason.ChosenByUser, video);
-    backChannel.writeFrame([[9, ['nowPlaying', { videoId: 'v', state: '3' }]]]);
-    vi.advanceTimersByTime(0);
-    return FakeChannelServer.requests.some(({ body }) => body?.includes('stopVideo'));
-  };
-  expect(stopsLateStart(false)).toBe(true);
-  FakeChannelServer.requests = [];
-  sessionStorage.clear();
-  expect(stopsLateStart(true)).toBe(false);
+test.each([
+  ['is stopped', () => {}, true],
+  ['plays if the screen is chosen again', () => connection.connect(ConnectReason.ChosenByUser, lateVideo), false],
+  [
+    'plays if another device has connected',
+    (old: ChannelRequest) => old.writeFrame([[8, ['remoteConnected', { device: '{}' }]]]),
+    false,
+  ],
+])('a video that is no longer wanted when the screen starts it %s', (_, act, isStopped) => {
+  connection.connect(ConnectReason.ChosenByUser, lateVideo);
+  server.open();
+  connection.disconnect(DisconnectReason.Ended);
+  // The next connection must not end this one, which may still have to stop the video.
+  expect(getStoredChannelSession()).toBeNull();
+  const { backChannel } = server;
+  connection = makeConnection();
+  act(backChannel);
+  backChannel.writeFrame([[9, ['nowPlaying', { videoId: 'v', state: '3' }]]]);
+  vi.advanceTimersByTime(0);
+  expect(FakeChannelServer.requests.some(({ body }) => body?.includes('stopVideo'))).toBe(isStopped);
 });
 
 test('waits 20 seconds for the screen, and ends when it goes', () => {

@@ -2,7 +2,13 @@ import { EventPublisher } from '../../../base/events/event-publisher';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { type ChannelMessage, type ChannelParams, DivanixChannel } from '../channel/divanix-channel';
 import { writeDebugLog } from '../client/debug-log';
-import { getStoredChannelSession, releaseSession, storeSession, storeSessionVideoId } from '../client/stored-session';
+import {
+  forgetChannelSession,
+  getStoredChannelSession,
+  releaseSession,
+  storeSession,
+  storeSessionVideoId,
+} from '../client/stored-session';
 import type { LaunchParams } from '../launch-params';
 import type { PairingServerApi } from '../screens/pairing-server-api';
 import type { RemoteScreen } from '../screens/remote-screen';
@@ -210,6 +216,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.isWithdrawn = reason === DisconnectReason.Ended && !!unansweredVideoId && channel.isBound();
     if (this.isWithdrawn) {
       for (const key of this.channelKeys) channel.unsubscribeByKey(key);
+      forgetChannelSession();
       new VideoWithdrawal(this.screen.id, channel, unansweredVideoId);
     } else {
       channel.disconnect(reason);

@@ -24,6 +24,8 @@ export class VideoWithdrawal extends Disposable {
     this.registerDisposable(new OneShotTimer(() => this.dispose(), PATIENCE)).start();
     for (const event of ['handlerError', 'handlerClosed'] as const) channel.subscribe(event, () => this.dispose());
     channel.subscribe('handlerMessage', ({ action, params }) => {
+      // Another device controls the screen now, and may have chosen the same video.
+      if (action === 'remoteConnected') this.dispose();
       if (action !== 'nowPlaying') return;
       if (params.videoId === videoId) {
         this.isStopping = true;
