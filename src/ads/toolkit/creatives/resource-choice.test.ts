@@ -48,10 +48,11 @@ test('a companion keeps its other forms', () => {
 });
 
 /** Shows markup as an overlay of this size in the page. */
-function showMarkup(content: string, known = { width: 0, height: 0 }, float = 'none'): HTMLElement {
+function showMarkup(content: string, known = { width: 0, height: 0 }): HTMLElement {
   const creative = createResourceCreative('a', known, [{ resourceType: 'Html', content }]);
   const element = document.body.appendChild(creative.getElement());
-  element.style.float = float;
+  // As in the player, the element is only as wide as its content.
+  element.style.float = 'left';
   // A page may keep all ads hidden until they start.
   document.body.style.visibility = 'hidden';
   creative.fitToContent();
@@ -69,6 +70,8 @@ test.each([size, { width: 0, height: 0 }])('markup keeps to its place: $width x 
 });
 
 const placeAd = (style: string) => `<a style="position:absolute;width:300px;height:50px;${style}">x</a>`;
+const cross = '<i style="position:absolute;right:0;top:0;background:blue">x</i>';
+const picture = '<img width="300" height="50" style="display:block;max-width:100%">';
 
 test.each([
   placeAd('bottom:70px'),
@@ -79,8 +82,13 @@ test.each([
   `${placeAd('left:0;top:0')}<img style="width:1px;height:1px">`,
   `<i style="position:absolute;right:5px;top:5px">x</i>${placeAd('left:0;top:0;background:red')}`,
   `<div style="position:absolute;bottom:0">${placeAd('left:0;top:0')}</div>`,
-  `${placeAd('background:red')}<p style="margin:0">&nbsp;</p><iframe width="1" height="1"></iframe>`,
+  `${placeAd('background:red')}<p style="margin:0">&nbsp;</p><iframe width="1" height="1" frameborder="0"></iframe>`,
   `<p style="position:absolute;visibility:hidden;width:300px;height:250px">y</p>${placeAd('')}`,
+  `<a style="position:absolute;left:0;right:0;height:50px;background:red"></a>${cross}`,
+  `<a style="position:absolute;bottom:0">${picture}</a>${cross}`,
+  `<a style="position:absolute;top:0;width:100%;height:100%">${picture}${cross}</a>`,
+  `<a style="float:left;width:300px;height:50px">x</a>${cross}`,
+  `<p style="position:absolute;left:0;right:0;top:0;margin:0;background:blue">Advertisement</p>${placeAd('top:20px;background:red')}`,
   '<a style="display:block;position:relative;overflow:hidden;width:300px;height:50px"><img style="position:absolute;width:300px;height:900px"></a>',
 ])('markup without a size is as large as its content, wherever this stands: %s', (content) => {
   const element = showMarkup(content);
@@ -91,16 +99,6 @@ test.each([
   // There may be room for a line of text, too.
   expect(element.offsetHeight).toBeLessThan(75);
   expect([isAt(left + 1, top + 1), isAt(right - 1, bottom - 1)]).toEqual([true, true]);
-  element.remove();
-});
-
-test.each([
-  `${placeAd('width:auto;left:0;right:0;background:red')}<img style="position:absolute" width="1" height="1">`,
-  `${placeAd('width:100%;background:red')}<i style="position:absolute;right:5px;top:5px">x</i>`,
-])('an ad that takes its width from its place is seen where that has none: %s', (content) => {
-  const element = showMarkup(content, undefined, 'left');
-  const { left, top } = element.getBoundingClientRect();
-  expect(element.querySelector('a')!.contains(document.elementFromPoint(left + 1, top + 49))).toBe(true);
   element.remove();
 });
 

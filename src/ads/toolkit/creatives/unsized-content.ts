@@ -28,8 +28,10 @@ export class UnsizedContent {
     if (areaInFlow === 0 || isDetail(areaInFlow, areas[ad])) {
       // Other elements around the ad may have the same position, and no size.
       for (const part of parts) if (part.contains(parts[ad])) this.putIntoFlow(part);
-      // A background alone has no width of its own.
-      if (areas[ad] > 0 && !element.offsetWidth) this.changeStyle(element, { width: '100vw' });
+      // A background alone has no width: it gets that of the player.
+      if (areas[ad] > 0 && !element.offsetWidth) {
+        this.changeStyle(element, { width: `${getWidthAround(element)}px`, maxWidth: '100vw' });
+      }
     }
     // A parent with a fixed height doesn't grow: the ad is meant to stand out of it.
     if (element.offsetHeight <= heightInFlow) this.restoreStyles();
@@ -47,11 +49,12 @@ export class UnsizedContent {
 
   /**
    * Returns the areas of the parts. An ad that is as large as its parent has no area, because the parent gets its size
-   * from the ad. If such an ad would be the largest part in a parent with a size, the areas in that parent count.
+   * from the ad. If such an ad is the largest part in a parent with a size, the areas in that parent count.
    */
   private measure(parts: readonly HTMLElement[]): number[] {
     const { style } = this.element;
     const areas = parts.map(getSeenArea);
+    // The parent is low, so that an element as high as the parent counts less than an ad in that element.
     Object.assign(style, { minWidth: '300px', minHeight: '3px' });
     const stretchedAreas = parts.map(getSeenArea);
     Object.assign(style, { minWidth: '', minHeight: '' });
@@ -100,3 +103,7 @@ function getSeenArea(element: HTMLElement): number {
 }
 
 const getArea = ({ offsetHeight, offsetWidth }: HTMLElement) => offsetHeight * offsetWidth;
+
+/** Returns the width of the closest element around this one that has a width. */
+const getWidthAround = ({ parentElement }: HTMLElement): number =>
+  parentElement ? parentElement.offsetWidth || getWidthAround(parentElement) : 0;
