@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { StateFlag } from '../../player/state/player-state';
@@ -10,7 +11,7 @@ test('the media keys follow the player and its lists, and are free again afterwa
   const { mainPlayer } = application.players;
   mainPlayer.videoData = new VideoData({ video_id: 'zvSampleAll', title: 'A title', author: 'An author' });
   const api = new PlayerModuleApi(application);
-  const handlers: Record<string, (() => void) | null> = {};
+  const handlers: Record<string, ((details?: object) => void) | null> = {};
   const session = {
     metadata: null as MediaMetadata | null,
     playbackState: 'none',
@@ -27,6 +28,14 @@ test('the media keys follow the player and its lists, and are free again afterwa
   const seekBy = vi.spyOn(api, 'seekBy').mockReturnValue();
   handlers.seekbackward!();
   expect(seekBy).toHaveBeenCalledWith(-7.5);
+
+  // The browser's progress bar moves the video, but not an ad.
+  const seek = vi.spyOn(application.commands, 'seekPlayer');
+  for (const type of [PlayerTypes.Ad, PlayerTypes.Main]) {
+    application.players.setPresentingPlayer(type);
+    handlers.seekto!({ seekTime: 20 });
+    expect(seek.mock.calls.map(([time]) => time)).toEqual(type === PlayerTypes.Ad ? [] : [20]);
+  }
 
   mainPlayer.states.setPlayerState(mainPlayer.states.state.nextPlayerState(StateFlag.Playing));
   expect(session.playbackState).toBe('playing');

@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import type { MediaTime } from '../../media/time-lines';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig, getPresentingPlayerState, isPlaylistPlayback } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
@@ -23,12 +24,22 @@ export class MediaSessionBridge extends Disposable {
     this.setMediaSessionAction('pause', () => api.pauseVideo());
     this.setMediaSessionAction('seekbackward', () => api.seekBy(-SEEK_SECONDS * api.getPlaybackRate()));
     this.setMediaSessionAction('seekforward', () => api.seekBy(SEEK_SECONDS * api.getPlaybackRate()));
+    this.setMediaSessionAction('seekto', ({ seekTime }) => this.seekMedia(seekTime!));
     this.playerEvents.listen('videodatachange', () => this.updateMetadata());
     this.playerEvents.listen('presentingplayerstatechange', () => this.updatePlaybackState());
     this.updateMetadata();
   }
 
-  private setMediaSessionAction(action: MediaSessionAction, handler: (() => void) | null): void {
+  /**
+   * Seeks to this time of the media, as the progress bar of a picture-in-picture window does. Without this method,
+   * browsers would move the media element by themselves, also to the end of an ad.
+   */
+  private seekMedia(time: MediaTime): void {
+    const { presentingPlayer } = this.api.application.players;
+    if (presentingPlayer) this.api.seekTo(presentingPlayer.seeking.toPlayerTime(time), true);
+  }
+
+  private setMediaSessionAction(action: MediaSessionAction, handler: MediaSessionActionHandler | null): void {
     try {
       this.session.setActionHandler(action, handler);
       this.handledActions.add(action);

@@ -44,10 +44,13 @@ export class MulticamButton extends ControlButton {
     const { api } = this;
     const videoData = api.getVideoData();
     const state = getPresentingPlayerState(api);
+    const type = api.getPresentingPlayerType();
     const isRunning = state.isEffectivelyPlaying() || state.hasStateFlag(StateFlag.Paused);
+    // If another camera has failed, the button stays, because no other one leads back to the video.
+    const isLost = state.isError() && type === PlayerTypes.Camera;
     // A TV always shows the first camera, so the button is hidden while a TV plays the video.
-    const isHere = api.getPresentingPlayerType() !== PlayerTypes.Remote;
-    this.setComponentVisible(isRunning && isHere && Boolean(videoData?.multifeedMetadataList.length));
+    const isHere = type !== PlayerTypes.Remote;
+    this.setComponentVisible((isRunning || isLost) && isHere && Boolean(videoData?.multifeedMetadataList.length));
     if (this.visible) {
       this.describeCamera(videoData!);
       if (this.getMainVideoId() !== this.hintedVideoId) this.hintTimer.startTimerIfIdle();

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
+import { AppStates } from '../../base/values/player-numbers';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { defaultMessages } from '../../player/view/messages';
@@ -72,4 +73,15 @@ test('the open list follows the video, and closes when there is no choice any mo
   expect(list()).toEqual([['{{b}}', true]]);
   play('c', []);
   expect(menu.isPopupShown()).toBe(false);
+});
+
+test('the button stays if another camera has failed, because it leads back', () => {
+  application.states.setAppState(AppStates.Ready);
+  play('a', ['a', 'b']);
+  application.cameras.switchToCamera(1);
+  application.players.presentingPlayer!.recovery.setPlayerError('auth', 'Refused');
+  expect(button.visible).toBe(true);
+  application.cameras.switchToCamera(0);
+  application.players.mainPlayer.recovery.setPlayerError('auth', 'Refused');
+  expect(button.visible).toBe(false);
 });

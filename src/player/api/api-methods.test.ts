@@ -101,8 +101,11 @@ test('the host pauses and follows another camera, whose states it hears', () => 
   const api = new PublicPlayerApi(application, PlayerTypes.Main);
   Object.assign(application, { hostApi: api });
   players.setPresentingPlayer(PlayerTypes.Camera);
-  application.loading.loadVideoFromVars({ video_id: 'c', startSeconds: 7 }, PlayerTypes.Camera, true);
-  expect(api.getCurrentTime()).toBe(7);
+  const vars = { video_id: 'c', startSeconds: 7, length_seconds: '60' };
+  application.loading.loadVideoFromVars(vars, PlayerTypes.Camera, true);
+  const shown = createFormatFromMimeType('video/mp4', 'medium', '18', {});
+  vi.spyOn(players.presentingPlayer!.quality.shown, 'get').mockReturnValue(shown);
+  expect([api.getCurrentTime(), api.getDuration(), api.getPlaybackQuality()]).toEqual([7, 60, 'medium']);
   api.pauseVideo();
   expect(players.presentingPlayer?.states.state.isPausedByViewer()).toBe(true);
 });

@@ -109,7 +109,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.players.getCurrentTime(type);
   }
 
-  override getDuration(type = this.playerType): number {
+  override getDuration(type = this.playingType): number {
     return this.application.players.getDuration(type);
   }
 

@@ -305,7 +305,7 @@ export class PublicApiMethods extends Disposable {
   }
 
   getPlaybackQuality(): string {
-    return getPlaybackQuality(this.getPlayer());
+    return getPlaybackQuality(this.getPlayer(this.playingType));
   }
 
   /** Does nothing: the quality is preset, so host pages can't choose it. They may still call this method. */
@@ -327,7 +327,7 @@ export class PublicApiMethods extends Disposable {
   }
 
   getDuration(): number {
-    return this.application.players.getDuration(this.playerType);
+    return this.application.players.getDuration(this.playingType);
   }
 
   getVideoLoadedFraction(): number {

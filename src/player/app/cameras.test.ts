@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { PlayerTypes } from '../../base/values/player-numbers';
+import { type PlayerStateChange, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
 
 test('each camera goes on where the last one was, as fast, and with the same choice', () => {
@@ -42,5 +43,25 @@ test('the camera that is shown is loaded again at its time after a failure, and 
   players.presentingPlayer!.publish('signatureexpired');
   camera.publish('reloadrequired');
   expect(load).toHaveBeenCalledOnce();
+  application.dispose();
+});
+
+test('the way back to the first camera reports no old end, and leaves the screen to an ad that is due', () => {
+  const application = new FakeApplication();
+  const { cameras, players } = application;
+  const feeds = [{ id: 'a' }, { id: 'b' }];
+  Object.assign(players.mainPlayer.videoData, { videoId: 'a', multifeedMetadataList: feeds });
+  cameras.switchToCamera(1);
+  players.presentingPlayer!.playback.endPlayback();
+  cameras.switchToCamera(0);
+  application.takeRaised('presentingplayerstatechange');
+  cameras.switchToCamera(1);
+  const changes = application.takeRaised('presentingplayerstatechange') as [PlayerStateChange][];
+  expect(changes.some(([{ state }]) => state.hasStateFlag(StateFlag.Ended))).toBe(false);
+
+  vi.spyOn(players.mainPlayer.seeking, 'seekTo').mockImplementation(() => players.setPresentingPlayer(PlayerTypes.Ad));
+  cameras.switchToCamera(0);
+  const { playerType, states } = players.presentingPlayer!;
+  expect([playerType, states.state.isError()]).toEqual([PlayerTypes.Ad, false]);
   application.dispose();
 });

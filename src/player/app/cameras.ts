@@ -30,12 +30,13 @@ export class Cameras {
     const mainVideo = players.getMainVideoData();
     const time = mainVideo.isLivePlayback ? undefined : players.getCurrentTime();
     if (id === mainVideo.videoId) {
-      players.setPresentingPlayer(PlayerTypes.Main);
+      this.returnToMainPlayer();
       if (time !== undefined) {
         commands.isHostSeek = false;
         commands.seekFromApi(time);
       }
-      commands.startPlayback();
+      // If an ad is due at this time, it has the screen now, and the video goes on after it.
+      if (players.presentingPlayer === players.mainPlayer) commands.startPlayback();
       return;
     }
     players.setPresentingPlayer(PlayerTypes.Camera);
@@ -54,7 +55,10 @@ export class Cameras {
     this.application.players.getPlayerByType(PlayerTypes.Camera)?.setRate(rate);
   }
 
-  /** Shows the main player again and removes the second one, because a new video may have no other cameras. */
+  /**
+   * Shows the main player again and removes the second one: a new video may have no other cameras, and the next camera
+   * must not report the state of the last one.
+   */
   returnToMainPlayer(): void {
     const { players } = this.application;
     players.presentPlayer(players.mainPlayer);

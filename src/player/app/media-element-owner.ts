@@ -10,6 +10,8 @@ import type { ApplicationContext } from './application-context';
 /** Creates the application's only media element, and gives it to the player that is to be shown. */
 export class MediaElementOwner {
   mediaElement: MediaElement | null = null;
+  /** The last element that was replaced while a picture-in-picture window showed it. */
+  private lastInWindow: Element | null = null;
 
   constructor(private readonly application: ApplicationContext) {}
 
@@ -24,6 +26,17 @@ export class MediaElementOwner {
     this.markTag(tag);
     // Loads the empty element. If this happens during a tap, browsers let the element play later without another tap.
     this.tryStep('activate', () => element.setSource(null));
+    this.movePictureInPicture(tag as HTMLVideoElement);
+  }
+
+  /** Shows the new element in the picture-in-picture window. Browsers would keep the last picture of the old one. */
+  private movePictureInPicture(tag: HTMLVideoElement): void {
+    const { lastInWindow } = this;
+    if (!lastInWindow) return;
+    const move = () => {
+      if (document.pictureInPictureElement === lastInWindow) tag.requestPictureInPicture().catch(() => {});
+    };
+    tag.addEventListener('loadedmetadata', move, { once: true });
   }
 
   /**
@@ -85,11 +98,13 @@ export class MediaElementOwner {
     const { players, rootView, volume } = this.application;
     const element = this.mediaElement;
     if (!element) return;
+    const tag = element.getElement();
+    if (tag === document.pictureInPictureElement) this.lastInWindow = tag;
     volume.followElementVolume(null);
     players.presentingPlayer?.detachMediaElement();
     rootView.detachVideoElement();
     this.mediaElement = null;
-    if (element.isHtml5()) getVideoTagPool().releaseTag(element.getElement());
+    if (element.isHtml5()) getVideoTagPool().releaseTag(tag);
     element.dispose();
   }
 }

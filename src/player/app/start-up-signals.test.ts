@@ -23,9 +23,16 @@ test('a picture that stays hidden gets another element, once', () => {
   const { elements, loading, players } = start();
   const { mediaElement } = elements;
   const replace = vi.spyOn(loading, 'replaceElement');
+  const { playback, states } = players.mainPlayer;
+  playback.pauseVideo();
+  const inWindow = vi.spyOn(document, 'pictureInPictureElement', 'get').mockReturnValue(mediaElement!.getElement());
+  players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
+  expect(replace).not.toHaveBeenCalled();
+  inWindow.mockReturnValue(null);
   players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
   expect(replace).toHaveBeenCalledOnce();
   expect(elements.mediaElement).not.toBe(mediaElement);
+  expect(states.state.isEffectivelyPlaying()).toBe(true);
   players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
   expect(replace).toHaveBeenCalledOnce();
 });

@@ -95,6 +95,7 @@ export class StartUpSignals {
       config.isTvClient() ||
       config.blackout ||
       !config.deviceHasDisplay ||
+      element.getElement() === document.pictureInPictureElement ||
       Boolean(modules.slots.webgl) ||
       (players.getVideoData().audioOnly && config.isTrustedEmbedder) ||
       !rootView.isVideoVisible();
@@ -106,7 +107,9 @@ export class StartUpSignals {
   /** Replaces the media element, which often brings the picture back. Does this only once for a video. */
   private onPictureHidden(): void {
     const { loading, players } = this.application;
-    players.presentingPlayer?.diagnostics.logQoeValue('hidden', '1', true);
-    if (!players.getVideoData().reloadCount) loading.replaceElement('hidden');
+    const player = players.presentingPlayer;
+    player?.diagnostics.logQoeValue('hidden', '1', true);
+    // The element plays already, but the state doesn't say so yet. After a pause, the new element would stay paused.
+    if (!players.getVideoData().reloadCount && player?.playback.leavePause()) loading.replaceElement('hidden');
   }
 }

@@ -50,6 +50,12 @@ describe('a live playback', () => {
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 100]);
   });
 
+  test('returns to the head when the browser seeks past it', () => {
+    const { page } = startLive('', { hlsdvr: '1' });
+    page.raise('seeking', { currentTime: 2500 });
+    expect(page.video.currentTime).toBe(100);
+  });
+
   test('goes on with what is there when the window has moved over it, and enters the window where nothing is', () => {
     const { player, page } = startLive('', { hlsdvr: '1' });
     const start = vi.spyOn(player.videoData, 'getSeekableStart').mockReturnValue(41);

@@ -11,6 +11,8 @@ import type { PlayerContext } from './player-context';
 
 /** Seconds. A seek to a position that is closer to the end than this counts as a seek to the end. */
 const END_MARGIN = 0.01;
+/** Seconds. A live stream may already be this much longer than the player knows. */
+const HEAD_MARGIN = 10;
 
 /** Returns the position and the seekable range of the playback, and carries out seeks. */
 export class Seeking {
@@ -261,8 +263,25 @@ export class Seeking {
       this.seekTo(0, true);
       return;
     }
+    if (this.isPastLiveHead(position)) {
+      this.seekTo(this.getSeekableEnd(), true);
+      return;
+    }
     this.seekLoader(this.toMediaTime(position));
     this.player.progress.stallDetector.onSeek(position);
+  }
+
+  /**
+   * Whether the browser has sought past the newest media of a live stream, where playback would wait for ever. The
+   * progress bars of browsers, as in a picture-in-picture window, are longer than the stream: they show the placeholder
+   * for its unknown length.
+   */
+  private isPastLiveHead(position: PlayerTime): boolean {
+    const { isLivePlayback, playbackStarted } = this.player.videoData;
+    const isOwnSeek = !Number.isNaN(this.pendingTarget);
+    if (!isLivePlayback || !playbackStarted || isOwnSeek) return false;
+    const end = this.getSeekableEnd(true);
+    return end > 0 && position > end + HEAD_MARGIN;
   }
 
   private endSeeking(): void {

@@ -64,10 +64,10 @@ test.each([
 
 describe('MediaDataProcessor', () => {
   /**
-   * Makes a processor, and records its events. `announced`: how many seconds each segment lasts according to its
-   * request.
+   * Makes a processor, and records its events. `announced` and `getStart`: how many seconds each segment lasts, and
+   * when it begins, according to its request.
    */
-  function setUp(settings: Partial<LoaderPolicy> = {}, announced = 2) {
+  function setUp(settings: Partial<LoaderPolicy> = {}, announced = 2, getStart = (n: number) => 2 * n) {
     const stream = makeLiveStream();
     const policy = Object.assign(new LoaderPolicy(), settings);
     const expectedStarts: (number | undefined)[] = [];
@@ -88,7 +88,7 @@ describe('MediaDataProcessor', () => {
     processor.subscribe('cuepoint', (...args) => events.push(['cuepoint', ...args]));
     /** Passes one segment to the processor, in pieces that end at the bytes in `cuts`. */
     const feed = (n: number, data: Uint8Array, ...cuts: number[]) => {
-      const whole = new FragmentInfo(FragmentType.Media, stream, null, n, 2 * n, announced, 0, data.length);
+      const whole = new FragmentInfo(FragmentType.Media, stream, null, n, getStart(n), announced, 0, data.length);
       const request = makeRequest(new SegmentRequestInfo([whole]), policy);
       [...cuts, data.length].forEach((end, i) => {
         const start = cuts[i - 1] ?? 0;
@@ -106,6 +106,12 @@ describe('MediaDataProcessor', () => {
     feed(6, makeSegment(1000, 0));
     feed(9, makeSegment(1000, 0));
     expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([10_000, 11_980, 18_000]);
+  });
+
+  test('the first segment of a live playback has its own time again when it is fetched again', () => {
+    const { processor, feed } = setUp({ trackAvSyncDrift: false }, 0, () => 0);
+    for (const n of [5, 6, 5]) feed(n, makeSegment(1000, 0));
+    expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([0, 2000, 0]);
   });
 
   test('shrunk times are those of the media, not those that were guessed for the request', () => {

@@ -118,11 +118,13 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   private checkContinuity(info: FragmentInfo): boolean {
     const previous = this.previousInfo;
     this.previousInfo = info;
+    // Compares the numbers, too: a segment whose times are unknown counts as ending at 0, where the first one begins.
+    const isEarlier = previous !== null && info.sequenceNumber >= 0 && info.sequenceNumber < previous.sequenceNumber;
     const continues =
       !previous ||
       (this.policy.disableNonContiguous
         ? previous.isContiguousFragment(info, true)
-        : previous.isAdjacentFragment(info));
+        : !isEarlier && previous.isAdjacentFragment(info));
     if (continues) return true;
     this.timestampProcessor?.reset();
     this.expectedNextStart = Number.NaN;
