@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { compressText } from './compression';
+import { describeCaching, isKept } from './caching';
+import { compressText, isText } from './compression';
 import type { Fault } from './faults';
 import type { ReceivedRequest, RequestKind } from './received-request';
 
@@ -14,6 +15,8 @@ export interface Answer {
   body?: Buffer | string;
   /** Writes the body bit by bit. Used instead of `body`. */
   liveBody?: LiveBody;
+  /** Whether the answer doesn't say how long the body is, as if it were sent while it is made. */
+  isUnsized?: boolean;
   /** How long the service waits before it answers. */
   delayMs?: number;
 }
@@ -21,6 +24,12 @@ export interface Answer {
 export const notFound: Answer = { status: 404, type: 'text/html; charset=utf-8', body: 'Not found' };
 export const badRequest: Answer = { status: 400, type: 'text/html; charset=utf-8', body: 'Bad request' };
 export const noContent: Answer = { status: 204 };
+/** A transparent picture of one pixel. */
+export const pixel: Answer = {
+  status: 200,
+  type: 'image/gif',
+  body: Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
+};
 
 /** Pages of other origins may read answers of these kinds. "unknown" is for requests that tests answer themselves. */
 const sharedKinds: readonly RequestKind[] = ['media', 'ad', 'report', 'unknown'];
@@ -39,24 +48,43 @@ export async function sendAnswer(
   const delayMs = (answer.delayMs ?? 0) + (fault.delayMs ?? 0);
   if (delayMs) await wait(delayMs, undefined, { ref: false });
   if (fault.noAnswer || response.destroyed) return;
-  const { status, type, headers, body = '', liveBody } = spoil(answer, request, fault);
+  const sent = spoil(answer, request, fault);
+  const { status, type, body = '', liveBody, isUnsized } = sent;
   const plain = Buffer.from(body);
   // An answer that will be cut isn't compressed, because `cutAfterBytes` counts the bytes of the plain text.
   const compressed = fault.cutAfterBytes ? undefined : compressText(plain, type, request);
   const bytes = compressed ?? plain;
+  const headers = {
+    // Browsers must not keep an answer that a fault has changed: the next one is right again.
+    ...(sent === answer && !fault.isUnreadable
+      ? describeCaching(request, sent, plain)
+      : { 'Cache-Control': 'no-store' }),
+    ...describeVariants(request, type),
+    ...(fault.isUnreadable ? {} : crossOriginHeaders(request)),
+    ...sent.headers,
+  };
+  if (status === 200 && isKept(request.headers, headers)) {
+    request.status = 304;
+    response.writeHead(304, headers).end();
+    return;
+  }
   request.status = status;
   response.writeHead(status, {
-    // Nothing is cached, as the next visit may need another build. But prefetched files must be cached to be of use.
-    'Cache-Control': request.headers['sec-purpose'] === 'prefetch' ? 'max-age=60' : 'no-store',
-    ...(status === 204 || liveBody ? {} : { 'Content-Length': bytes.length }),
+    // Like most servers, this one doesn't know the length of what it compresses on the way.
+    ...(status === 204 || liveBody || compressed || isUnsized ? {} : { 'Content-Length': bytes.length }),
     ...(type ? { 'Content-Type': type } : {}),
     ...(compressed ? { 'Content-Encoding': 'gzip' } : {}),
-    ...(fault.isUnreadable ? {} : crossOriginHeaders(request)),
     ...headers,
   });
   if (request.method === 'HEAD' || status === 204) response.end();
   else if (liveBody) sendLiveBody(response, liveBody, fault);
   else await sendBody(response, bytes, fault);
+}
+
+/** Tells caches which headers of a request the answer depends on. */
+function describeVariants({ kind }: ReceivedRequest, type: string | undefined): Record<string, string> {
+  const names = [...(sharedKinds.includes(kind) ? ['Origin'] : []), ...(isText(type) ? ['Accept-Encoding'] : [])];
+  return names.length ? { Vary: names.join(', ') } : {};
 }
 
 function sendLiveBody(response: ServerResponse, body: LiveBody, { cutAfterBytes = Infinity }: Fault): void {
@@ -103,7 +131,6 @@ function crossOriginHeaders({ headers, kind }: ReceivedRequest): Record<string, 
     'Access-Control-Allow-Origin': headers.origin,
     'Access-Control-Allow-Credentials': 'true',
     ...(kind === 'media' && { 'Access-Control-Expose-Headers': exposedHeaders }),
-    Vary: 'Origin',
   };
 }
 

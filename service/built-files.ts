@@ -9,6 +9,9 @@ const types: Record<string, string> = {
   '.map': 'application/json',
 };
 
+/** No other build has the same `player-…` folder, so browsers may keep its files for good. */
+const lastingHeaders = { 'Cache-Control': 'max-age=31536000, immutable' };
+
 /**
  * Returns a file of the build. The player's files are in their `player-…` folder, all others directly in `buildDir`.
  * Other folders in the address are ignored.
@@ -17,8 +20,10 @@ export function answerBuiltFile(buildDir: string, address: string): Answer {
   const match = /(player-[\w.-]+\/)?(?:[\w-]+\/)?([\w-]+(?:\.[\w-]+)+)$/.exec(address);
   const type = match && types[path.extname(match[0])];
   if (!type) return notFound;
+  const [, playerFolder, name] = match;
   try {
-    return { status: 200, type, body: readFileSync(path.join(buildDir, match[1] ?? '', match[2] ?? '')) };
+    const body = readFileSync(path.join(buildDir, playerFolder ?? '', name));
+    return { status: 200, type, ...(playerFolder && { headers: lastingHeaders }), body };
   } catch {
     return notFound;
   }

@@ -9,6 +9,8 @@ const minBytes = 1000;
 const keptFromBytes = 20_000;
 const kept = new Map<string, Buffer>();
 
+export const isText = (type = '') => texts.test(type);
+
 /** Compresses a text if the client accepts that, as real servers do. Returns undefined if it stays uncompressed. */
 export function compressText(
   bytes: Buffer,
@@ -16,7 +18,7 @@ export function compressText(
   { headers }: ReceivedRequest,
 ): Buffer | undefined {
   const isAccepted = /\bgzip\b/.test(String(headers['accept-encoding']));
-  if (!isAccepted || !type || !texts.test(type) || bytes.length < minBytes) return undefined;
+  if (!isAccepted || !isText(type) || bytes.length < minBytes) return undefined;
   if (bytes.length < keptFromBytes) return gzipSync(bytes);
   const key = createHash('sha1').update(bytes).digest('base64');
   const compressed = kept.get(key) ?? gzipSync(bytes);

@@ -9,21 +9,33 @@ import type { ReceivedRequest } from './received-request';
 import { describeFirstPicture, getPosterUrl } from './video-info';
 import { makeWatchPage } from './watch-page';
 
-const getScriptFolder = (url: URL) => `${getAddresses(url).scripts}/zvs/jsbin`;
+/** The build of the player that the service hands out. */
+export interface PlayerBuild {
+  dir: string;
+  /** Folder of the player core in `dir`. */
+  playerFolder: string;
+  /**
+   * A folder in the addresses of scripts. If the player is built again while the service runs, each build needs another
+   * one: browsers would keep the scripts of the build before.
+   */
+  mark: string;
+}
+
+const getScriptFolder = (url: URL, { mark }: PlayerBuild) =>
+  `${getAddresses(url).scripts}/zvs/jsbin${mark && `/${mark}`}`;
 
 /** The page in the player's frame: it hands the player its configuration and starts it. */
 export function answerEmbedPage(
   catalogue: Catalogue,
   { url, headers }: ReceivedRequest,
-  buildDir: string,
-  playerFolder: string,
+  build: PlayerBuild,
   isPlain: boolean,
 ): Answer {
   const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
   if (videoId === undefined) return badRequest;
-  const scripts = getScriptFolder(url);
-  const playerUrl = `${scripts}/${playerFolder}`;
-  const hasModule = findModules(buildDir, playerFolder);
+  const scripts = getScriptFolder(url, build);
+  const playerUrl = `${scripts}/${build.playerFolder}`;
+  const hasModule = findModules(build);
   const video = catalogue.getVideo(videoId);
   const page = describePage({ url, videoId, video, referrer: headers.referer, playerUrl, hasModule, isPlain });
   const type = 'text/html; charset=utf-8';
@@ -50,7 +62,7 @@ ${waitsForViewer(url) && video ? showPoster(getAddresses(url).images, videoId) :
 var zv = { config_: ${toScriptValue({ ...page, FIRST_MEDIA: firstMedia })} };
 var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
-${readScript(path.join(buildDir, 'early-request.js'))}
+${readScript(path.join(build.dir, 'early-request.js'))}
 </script>
 ${preloadCore(playerUrl)}
 ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
@@ -108,21 +120,16 @@ addEventListener('loadstart', () => document.querySelector('.poster').remove(), 
 /** Returns the text of a script, or an empty text before the first build. */
 const readScript = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '');
 
-const findModules = (buildDir: string, playerFolder: string) => (name: string) =>
-  existsSync(path.join(buildDir, playerFolder, `${name}.js`));
+const findModules = (build: PlayerBuild) => (name: string) =>
+  existsSync(path.join(build.dir, build.playerFolder, `${name}.js`));
 
 /** The page of a video. It contains the player without a frame. */
-export function answerWatchPage(
-  catalogue: Catalogue,
-  { url }: ReceivedRequest,
-  buildDir: string,
-  playerFolder: string,
-): Answer {
+export function answerWatchPage(catalogue: Catalogue, { url }: ReceivedRequest, build: PlayerBuild): Answer {
   // A short link has the video's id as its path.
   const videoId = url.searchParams.get('v') ?? url.pathname.slice(1);
-  const hasModule = findModules(buildDir, playerFolder);
-  const scripts = getScriptFolder(url);
-  const playerUrl = `${scripts}/${playerFolder}`;
+  const hasModule = findModules(build);
+  const scripts = getScriptFolder(url, build);
+  const playerUrl = `${scripts}/${build.playerFolder}`;
   const page = describePage({ url, videoId, video: catalogue.getVideo(videoId), playerUrl, hasModule });
   Object.assign(page.PLAYER_CONFIG.args, {
     el: 'detailpage',

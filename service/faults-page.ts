@@ -11,6 +11,10 @@ const troubles: [title: string, fault?: Fault][] = [
   ['The media servers refuse everything (403)', { kind: 'media', status: 403 }],
   ['The media servers are silent', { kind: 'media', noAnswer: true }],
   ['Each answer of the media servers breaks off after 100 kB', { kind: 'media', cutAfterBytes: 100_000 }],
+  [
+    'The media servers never tell how long an answer is',
+    { kind: 'media', change: (answer) => ({ ...answer, isUnsized: true }) },
+  ],
   ['Questions about videos fail (500)', { kind: 'videoinfo', status: 500 }],
   ['Questions about videos get no answer', { kind: 'videoinfo', noAnswer: true }],
   ['Scripts get lost, but for those that the browser has kept', { kind: 'script', noAnswer: true }],

@@ -22,8 +22,10 @@ export class HostPageServer extends HttpServer {
     const { url } = request;
     if (url.pathname === '/videoplayback') return this.service.answer(request);
     const page = this.pages.get(url.pathname);
-    if (page !== undefined) return { answer: { status: 200, type: 'text/html; charset=utf-8', body: page } };
-    if (url.pathname === '/test') return { answer: answerBuiltFile(this.buildDir, 'test.html') };
+    // Browsers ask each time whether a page has changed.
+    const headers = { 'Cache-Control': 'no-cache' };
+    if (page !== undefined) return { answer: { status: 200, type: 'text/html; charset=utf-8', headers, body: page } };
+    if (url.pathname === '/test') return { answer: { ...answerBuiltFile(this.buildDir, 'test.html'), headers } };
     const isSourceMap = /^\/test(-frame)?\.js\.map$/.test(url.pathname);
     return { answer: isSourceMap ? answerBuiltFile(this.buildDir, url.pathname) : notFound };
   }

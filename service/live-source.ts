@@ -47,9 +47,16 @@ export class LiveSource {
     return {
       status: 200,
       type: type.split(';')[0],
-      headers: { 'X-Head-Seqnum': String(this.getHead(sendTime)), 'X-Walltime-Ms': String(sendTime) },
+      headers: {
+        'X-Head-Seqnum': String(this.getHead(sendTime)),
+        'X-Walltime-Ms': String(sendTime),
+        // The next request for the newest segment gets another one.
+        ...(!searchParams.has('sq') && { 'Cache-Control': 'no-store' }),
+      },
       body: file ? this.makeSegment(file, n) : makeTextSegment(n),
       delayMs: sendTime - now,
+      // The encoder is still writing the newest segment when the service begins to send it.
+      isUnsized: true,
     };
   }
 

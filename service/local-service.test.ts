@@ -1,15 +1,25 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { get } from 'node:http';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '.';
 
-const service = new LocalService({ projectDir: '.', buildDir: 'no-such-folder', playerFolder: 'player-1' });
+const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-service-'));
+const service = new LocalService({ projectDir: '.', buildDir, playerFolder: 'player-1' });
 const media = '/videoplayback?id=zvSampleAll&itag=137';
 
-beforeAll(() => service.listen());
+beforeAll(() => {
+  mkdirSync(path.join(buildDir, 'player-1'));
+  for (const name of ['player-1/base.js', 'player_api.js']) writeFileSync(path.join(buildDir, name), '1;');
+  return service.listen();
+});
 afterEach(() => service.behave());
-afterAll(() => service.close());
+afterAll(async () => {
+  await service.close();
+  rmSync(buildDir, { recursive: true });
+});
 
 test('the page of reports lists what the statistics heard, newest first', async () => {
   for (const time of [10, 20])
@@ -55,7 +65,7 @@ test.each([
   ['/ads/tag?name=constructor&vpos=constructor', 200],
   ['/ads/ad-server.ts', 404],
   ['/ads/tea.mp4', 200],
-  ['/ads/track?event=start', 204],
+  ['/ads/track?event=start', 200],
   ['/tv/bedroom', 200],
   ['/tv/constructor', 404],
   ['/api/divanix/pairing/constructor', 404],
@@ -83,6 +93,30 @@ test('media is exactly the asked bytes, readable by the page that asks', async (
   expect(response.headers.get('access-control-allow-credentials')).toBe('true');
   const picture = await fetch(`${service.origin}/vi/zvSampleAll/default.jpg`, { headers: { Origin: 'http://a.test' } });
   expect([...picture.headers.keys()].filter((name) => name.includes('allow'))).toEqual([]);
+});
+
+test.each([
+  ['/zvs/jsbin/player-1/base.js', 'max-age=31536000, immutable'],
+  ['/player_api', 'max-age=3600'],
+  ['/vi/zvSampleAll/default.jpg', 'max-age=3600'],
+  [`${media}&range=0-9`, 'private, max-age=21600'],
+  ['/embed/zvSampleAll', 'no-cache'],
+  ['/ads/track?event=start', 'no-store'],
+])('%s comes with "%s", and not again to whoever has kept it', async (address, lifetime) => {
+  const { headers } = await fetch(service.origin + address);
+  expect(headers.get('cache-control')).toBe(lifetime);
+  const known = { 'If-None-Match': headers.get('etag'), 'If-Modified-Since': headers.get('last-modified') };
+  const sent = Object.entries(known).filter((pair): pair is [string, string] => pair[1] !== null);
+  expect((await fetch(service.origin + address, { headers: sent })).status).toBe(sent.length ? 304 : 200);
+  expect(sent.length > 0).toBe(lifetime !== 'no-store');
+});
+
+test('browsers that have kept the scripts of one build request those of the next', async () => {
+  service.build.mark = 'second';
+  const page = await (await fetch(`${service.origin}/embed/zvSampleAll`)).text();
+  expect(page).toContain('/zvs/jsbin/second/player-1/base.js');
+  expect((await fetch(`${service.origin}/player_api`)).headers.get('cache-control')).toBe('no-cache');
+  service.build.mark = '';
 });
 
 test('texts travel compressed to whoever accepts it, media never', async () => {

@@ -5,12 +5,12 @@ import { AdServer } from './ads/ad-server';
 import { answerAdIdentity } from './ads/identity';
 import { answerScriptingInterface } from './ads/scripting-interface';
 import { answerBridgePage, answerToolkitPage } from './ads/toolkit-page';
-import { type Answer, answerPreflight, noContent, notFound } from './answers';
+import { type Answer, answerPreflight, noContent, notFound, pixel } from './answers';
 import { answerBuiltFile } from './built-files';
 import { answerCaptions } from './captions';
 import { answerAnnotations } from './card-samples';
 import { Catalogue } from './catalogue';
-import { answerEmbedPage, answerWatchPage } from './embed-page';
+import { answerEmbedPage, answerWatchPage, type PlayerBuild } from './embed-page';
 import { answerEndscreen } from './endscreen-samples';
 import { type Fault, FaultList } from './faults';
 import { answerFaultsPage } from './faults-page';
@@ -54,19 +54,13 @@ const statistics = /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|ge
 
 const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 
-/** One transparent pixel. The player loads it to find out whether it is online. */
-const probeImage: Answer = {
-  status: 200,
-  type: 'image/gif',
-  body: Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
-};
-
 /** Stands in for the Zuvio service. All its parts run on this machine, and it records every request. */
 export class LocalService extends HttpServer {
   readonly requests: ReceivedRequest[] = [];
   readonly liveEvent: LiveEvent;
   readonly liveSource: LiveSource;
   readonly screens: PairingServer;
+  readonly build: PlayerBuild;
   /** Whether embed pages hold only what the player can't do without. */
   isPlain = false;
   private readonly faults = new FaultList();
@@ -74,12 +68,12 @@ export class LocalService extends HttpServer {
 
   constructor({ projectDir, buildDir, playerFolder, mediaDir, ...server }: ServiceSettings) {
     super(server);
+    this.build = { dir: buildDir, playerFolder, mark: '' };
     const catalogue = new Catalogue(mediaDir ?? path.join(projectDir, 'service/media'));
     this.liveEvent = catalogue.liveEvent;
     this.liveSource = catalogue.liveSource;
     this.screens = new PairingServer(catalogue);
     const adServer = new AdServer(path.join(projectDir, 'service/ads'));
-    const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
       {
         kind: 'media',
@@ -126,7 +120,7 @@ export class LocalService extends HttpServer {
       {
         kind: 'page',
         path: /^\/(watch|zv\w+)$/,
-        answer: (request) => answerWatchPage(catalogue, request, buildDir, playerFolder),
+        answer: (request) => answerWatchPage(catalogue, request, this.build),
       },
       { kind: 'page', path: /^\/(channel\/|share\/|timedtext_video$)/, answer: answerPage },
       { kind: 'manifest', path: /^\/api\/manifest\//, answer: (request) => answerManifest(catalogue, request) },
@@ -134,14 +128,27 @@ export class LocalService extends HttpServer {
       {
         kind: 'embed',
         path: /^\/embed\//,
-        answer: (request) => answerEmbedPage(catalogue, request, buildDir, playerFolder, this.isPlain),
+        answer: (request) => answerEmbedPage(catalogue, request, this.build, this.isPlain),
       },
       { kind: 'script', path: /^\/iframe_api$/, answer: answerScriptingInterface },
-      { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
-      { kind: 'script', part: 'scripts', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
-      { kind: 'image', part: 'images', path: /^\/images\/probe\.gif$/, answer: () => probeImage },
+      { kind: 'script', path: /^\/player_api$/, answer: () => this.answerScript('player_api.js') },
+      {
+        kind: 'script',
+        part: 'scripts',
+        path: /^\/(zvs\/jsbin\/|player[-_])/,
+        answer: ({ url }) => this.answerScript(url.pathname),
+      },
+      { kind: 'image', part: 'images', path: /^\/images\/probe\.gif$/, answer: () => pixel },
       { kind: 'image', part: 'images', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },
     ];
+  }
+
+  private answerScript(address: string): Answer {
+    const { dir, mark } = this.build;
+    const answer = answerBuiltFile(dir, address);
+    // The address stays when the player is built again.
+    const isChanging = mark && !address.includes(`/${mark}/`);
+    return isChanging ? { ...answer, headers: { 'Cache-Control': 'no-cache' } } : answer;
   }
 
   misbehave(fault: Fault): void {

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http';
 import { type Answer, badRequest, notFound } from './answers';
 import type { Catalogue } from './catalogue';
 import { findLadderFile } from './ladders/ladder-samples';
@@ -24,17 +25,34 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   const data = format && (findLadderFile(format) ?? catalogue.readFile(format.file));
   if (!data) return notFound;
 
-  const wanted = searchParams.get('range') ?? headers.range;
-  const isPartial = headers.range !== undefined && !searchParams.has('range');
-  const answer = answerBytes(data, format.type.split(';')[0], wanted, isPartial);
   const { lastModified } = catalogue.clip;
+  const file = { data, type: format.type.split(';')[0], changedAt: Number(lastModified) / 1000 };
+  const answer = answerBytes(file, headers, searchParams.get('range'));
   const facts = { 'X-Segment-Lmt': lastModified, 'X-Walltime-Ms': String(Date.now()) };
   return { ...answer, headers: { ...answer.headers, ...facts } };
 }
 
-/** Returns a part of the data. `range` is "0-99", "0-", or the value of a Range header. */
-export function answerBytes(data: ReadableBytes, type: string, range = '0-', isPartial = range !== '0-'): Answer {
-  const match = /^(?:bytes=)?(\d+)-(\d*)$/.exec(range);
+interface MediaFile {
+  data: ReadableBytes;
+  type: string;
+  /** In milliseconds since 1970. */
+  changedAt: number;
+}
+
+/**
+ * Returns a file, or the part that the request asks for: by its Range header or, if the address names a `range` such as
+ * "0-99" or "0-", by that.
+ */
+export function answerBytes(
+  { changedAt, data, type }: MediaFile,
+  headers: IncomingHttpHeaders,
+  range: string | null = null,
+): Answer {
+  const date = new Date(changedAt).toUTCString();
+  // A client that has a part of another version needs the whole file.
+  const isOtherVersion = headers['if-range'] !== undefined && headers['if-range'] !== date;
+  const isPartial = range === null && headers.range !== undefined && !isOtherVersion;
+  const match = /^(?:bytes=)?(\d+)-(\d*)$/.exec(range ?? (isPartial ? headers.range! : '0-'));
   if (!match) return badRequest;
   const first = Number(match[1]);
   const last = match[2] ? Math.min(Number(match[2]), data.length - 1) : data.length - 1;
@@ -44,6 +62,7 @@ export function answerBytes(data: ReadableBytes, type: string, range = '0-', isP
     type,
     headers: {
       'Accept-Ranges': 'bytes',
+      'Last-Modified': date,
       ...(isPartial ? { 'Content-Range': `bytes ${first}-${last}/${data.length}` } : {}),
     },
     body: data.subarray(first, last + 1),

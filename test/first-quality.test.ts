@@ -9,9 +9,6 @@ let pages: LocalPages;
 
 beforeAll(async () => {
   pages = await openLocalPages();
-  // As on the real service, browsers may cache the player.
-  const headers = { 'Cache-Control': 'max-age=600' };
-  pages.service.misbehave({ file: '.js', change: (answer) => ({ ...answer, headers }) });
 });
 afterAll(() => pages?.close());
 

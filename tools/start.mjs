@@ -63,6 +63,8 @@ async function rebuild() {
   const start = performance.now();
   try {
     await build({ localService: serviceOrigin, outdir: buildDir, isQuick: true });
+    // With new addresses, browsers request the new scripts.
+    service.build.mark = Date.now().toString(36);
     console.log(`Built in ${Math.round(performance.now() - start)} ms.`);
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);

@@ -1,4 +1,5 @@
 import type { SampleExtras } from '../catalogue';
+import { writeAdXml } from './ad-xml';
 
 /** The ads of a sample. */
 export interface AdOptions {
@@ -26,6 +27,7 @@ export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
 
 /** Returns the player arguments for the ads of a sample. */
 export function describeAds(adOrigin: string, { getArgs, slots, tagName }: AdOptions): Record<string, string | number> {
+  const args = Object.entries(getArgs?.(adOrigin) ?? {});
   return {
     ad_module: 1,
     ad_preroll: slots.split(',').includes('0') ? 1 : 0,
@@ -33,6 +35,7 @@ export function describeAds(adOrigin: string, { getArgs, slots, tagName }: AdOpt
     instream: 1,
     ad_slots: slots,
     ad_tag: `${adOrigin}/ads/tag${tagName ? `?name=${tagName}` : ''}`,
-    ...getArgs?.(adOrigin),
+    // Ads and schedules that come with the video are copies of what an ad server has sent.
+    ...Object.fromEntries(args.map(([name, value]) => [name, /^</.test(`${value}`) ? writeAdXml(`${value}`) : value])),
   };
 }

@@ -1,12 +1,18 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { type Answer, noContent, notFound } from '../answers';
+import { type Answer, notFound, pixel } from '../answers';
 import { answerBytes } from '../media';
 import { escapeText, makePage } from '../pages';
 import type { ReceivedRequest } from '../received-request';
 import { adExtraAnswers } from './ad-extras';
 import { adKindAnswers, answerBanner } from './ad-kinds';
+import { writeAdXml } from './ad-xml';
 import { pageAdAnswers } from './page-ads';
+
+interface Clip {
+  data: Buffer;
+  changedAt: number;
+}
 
 interface Ad {
   id: string;
@@ -72,7 +78,7 @@ const answersByName: Record<string, (url: URL) => string> = {
 
 /** The server of an advertiser, on another host than the pages. It answers ad tags, serves clips and takes reports. */
 export class AdServer {
-  private readonly clips = new Map<string, Buffer>();
+  private readonly clips = new Map<string, Clip>();
 
   constructor(private readonly dir: string) {}
 
@@ -80,28 +86,32 @@ export class AdServer {
     // Paths outside /ads/ stand for the parent company's own ad servers, which only answer ad tags.
     if (!url.pathname.startsWith('/ads/')) return answerTag(url);
     const name = url.pathname.slice('/ads/'.length);
-    if (name === 'track') return noContent;
+    if (name === 'track') return pixel;
     if (name === 'tag') return answerTag(url);
     if (name === 'advertiser') return answerAdvertiser(url);
-    if (name === 'banner') return answerBanner(url);
+    if (name === 'banner') return keepForAnHour(answerBanner(url));
     const clip = /^(tea|rails|clock)\.mp4$/.test(name) && this.readClip(name);
-    return clip ? answerBytes(clip, 'video/mp4', headers.range) : notFound;
+    return clip ? keepForAnHour(answerBytes({ ...clip, type: 'video/mp4' }, headers)) : notFound;
   }
 
-  private readClip(name: string): Buffer {
+  private readClip(name: string): Clip {
     // The ad "clock" uses a file of the sample clip.
-    const file = name === 'clock.mp4' ? '../media/18.mp4' : name;
-    const clip = this.clips.get(name) ?? readFileSync(path.join(this.dir, file));
+    const file = path.join(this.dir, name === 'clock.mp4' ? '../media/18.mp4' : name);
+    const clip = this.clips.get(name) ?? { data: readFileSync(file), changedAt: statSync(file).mtimeMs };
     this.clips.set(name, clip);
     return clip;
   }
 }
 
+function keepForAnHour(answer: Answer): Answer {
+  return { ...answer, headers: { ...answer.headers, 'Cache-Control': 'max-age=3600' } };
+}
+
 function answerTag(url: URL): Answer {
   const name = url.searchParams.get('name') ?? '';
   const make = Object.hasOwn(answersByName, name) ? answersByName[name] : undefined;
-  const body = make ? make(url) : makeVast(makeInlineAd(findAd(url), url.origin));
-  return { status: 200, type: 'text/xml; charset=utf-8', body };
+  const xml = make ? make(url) : makeVast(makeInlineAd(findAd(url), url.origin));
+  return { status: 200, type: 'text/xml; charset=utf-8', body: writeAdXml(xml) };
 }
 
 function findAd({ searchParams }: URL): Ad {
@@ -118,22 +128,24 @@ function answerAdvertiser({ searchParams }: URL): Answer {
 export const writeAd = (origin: string) => makeVast(makeInlineAd(tea, origin));
 
 function makeVast(ads: string): string {
-  return `<?xml version="1.0" encoding="UTF-8"?>\n<VAST version="3.0">${ads}</VAST>\n`;
+  return `<VAST version="3.0">${ads}</VAST>`;
 }
 
 function makeInlineAd({ id, title, clip, duration, skipAfter, isViewCounted }: Ad, origin: string): string {
+  // Because of "label", the player adds how visible the ad was.
+  const reports = isViewCounted ? `${id}&label=local` : id;
   return `
 <Ad id="${id}"><InLine>
   <AdSystem version="1.0">Local ads</AdSystem>
   <AdTitle>${escapeText(title)}</AdTitle>
-  ${makePings(origin, id)}
+  ${makePings(origin, reports)}
   <Creatives><Creative id="${id}-video" sequence="1">
     <Linear${skipAfter ? ` skipoffset="${skipAfter}"` : ''}>
       <Duration>${duration}</Duration>
-      ${makeTrackingEvents(origin, id, skipAfter ? ['skip'] : [])}
+      ${makeTrackingEvents(origin, reports, skipAfter ? ['skip'] : [])}
       <VideoClicks>
         <ClickThrough><![CDATA[${origin}/ads/advertiser?ad=${id}]]></ClickThrough>
-        <ClickTracking>${makeTrackingUrl(origin, id, 'click')}</ClickTracking>
+        <ClickTracking>${makeTrackingUrl(origin, reports, 'click')}</ClickTracking>
       </VideoClicks>
       <MediaFiles>
         <MediaFile id="1" delivery="progressive" type="video/mp4" width="640" height="360" bitrate="130">
@@ -142,7 +154,7 @@ function makeInlineAd({ id, title, clip, duration, skipAfter, isViewCounted }: A
       </MediaFiles>
     </Linear>
   </Creative></Creatives>
-  ${isViewCounted ? makeViewExtension(origin, id) : ''}
+  ${isViewCounted ? makeViewExtension(origin, reports) : ''}
 </InLine></Ad>`;
 }
 
@@ -181,7 +193,6 @@ function makeTrackingEvents(origin: string, id: string, more: string[] = []): st
 const makeTracking = (origin: string, id: string, event: string) =>
   `<Tracking event="${event}">${makeTrackingUrl(origin, id, event)}</Tracking>`;
 
-/** Returns the address for a report. Because it contains "label", the player adds how visible the ad was. */
 function makeTrackingUrl(origin: string, id: string, event: string, more = ''): string {
-  return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}&label=local${more}]]>`;
+  return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}${more}]]>`;
 }

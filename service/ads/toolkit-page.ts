@@ -1,6 +1,7 @@
 import type { Answer } from '../answers';
 import { makePage } from '../pages';
 import type { ReceivedRequest } from '../received-request';
+import { writeAdXml } from './ad-xml';
 
 const flashType = 'application/x-shockwave-flash';
 
@@ -59,7 +60,7 @@ button { min-height: 44px; margin: 12px 8px 0 0; padding: 0 16px; font: inherit 
 function answerTag({ origin, searchParams }: URL): Answer {
   const name = searchParams.get('name') ?? '';
   const ads = Object.hasOwn(adsByName, name) ? adsByName[name] : [];
-  const body = `<VAST version="3.0">${ads.map((ad) => writeAd(ad, origin)).join('')}</VAST>`;
+  const body = writeAdXml(`<VAST version="3.0">${ads.map((ad) => writeAd(ad, origin)).join('')}</VAST>`);
   return { status: 200, type: 'text/xml; charset=utf-8', body };
 }
 

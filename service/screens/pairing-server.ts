@@ -25,7 +25,7 @@ export class PairingServer {
   ]);
 
   constructor(catalogue: Catalogue) {
-    this.tvs = [new Tv(catalogue, 'living-room', 'Living room TV'), new Tv(catalogue, 'bedroom', 'Bedroom TV')];
+    this.tvs = [new Tv(catalogue, 'living-room', 'Living room TV'), new Tv(catalogue, 'bedroom', 'Bedroom TV', true)];
   }
 
   getTv(key: string): Tv | undefined {
@@ -86,6 +86,7 @@ export class PairingServer {
     const reply = session.open();
     this.sessions.set(session.id, { session, tv });
     const command = query.get('method');
+    if (command) tv.open();
     if (command) tv.command(command, readParams(query.get('params')));
     tv.join(session, query.get('id') ?? '', query.get('name') ?? '', query.get('app') ?? '');
     return { ...ok, body: reply };
@@ -107,6 +108,7 @@ export class PairingServer {
     const {
       power,
       network,
+      away,
       pairingCode,
       v,
       t = '0',
@@ -115,10 +117,11 @@ export class PairingServer {
     } = Object.fromEntries(new URLSearchParams(body));
     if (power) tv.switchPower(power === 'on');
     if (network) tv.setReachable(network === 'on');
+    if (away) tv.loseConnection(1000 * Number(away));
     // Another device in the network sends a pairing code to start the TV's app.
     if (pairingCode) tv.launch(pairingCode);
-    if (pairingCode && v) tv.command('setPlaylist', { videoId: v, currentTime: t });
-    if (command) tv.command(command, params);
+    if (pairingCode && v) tv.press('setPlaylist', { videoId: v, currentTime: t });
+    if (command) tv.press(command, params);
     return noContent;
   }
 }

@@ -12,6 +12,7 @@ const buttons: [label: string, form: string][] = [
   ['Quiet', 'command=setVolume&volume=20&muted=false'],
   ['Loud', 'command=setVolume&volume=90&muted=false'],
   ['Mute', 'command=setVolume&volume=20&muted=true'],
+  ['Lose the connection for 2 seconds', 'away=2'],
   ['Switch off', 'power=off'],
   ['Switch on', 'power=on'],
   ['Cut off the network', 'network=off'],

@@ -1,6 +1,7 @@
 import type { Catalogue } from '../catalogue';
 import { sampleLists } from '../lists';
 import { suggestedVideos } from '../overlay-samples';
+import { TvAd } from './tv-ad';
 
 export type Report = (action: string, params?: Record<string, string>) => void;
 
@@ -35,6 +36,7 @@ export class TvPlayer {
   /** Id of the chosen audio track. Empty for the video's own track. */
   private audioTrackId = '';
   private timer: NodeJS.Timeout | undefined;
+  private readonly ad: TvAd;
 
   private readonly commands = new Map<string, (params: Record<string, string>) => void>([
     ['setPlaylist', (params) => this.setPlaylist(params)],
@@ -46,7 +48,7 @@ export class TvPlayer {
     ['setAudioTrack', (params) => this.setAudioTrack(params)],
     ['setSubtitlesTrack', (params) => this.setCaptions(params)],
     ['getSubtitlesTrack', () => this.reportCaptions()],
-    ['getNowPlaying', () => this.report('nowPlaying', this.describe())],
+    ['getNowPlaying', () => this.tellPlayback(this.report)],
     ['next', () => this.move(1)],
     ['previous', () => this.move(-1)],
     ['dismissAutoplay', () => this.dismissNext()],
@@ -55,19 +57,27 @@ export class TvPlayer {
   constructor(
     private readonly catalogue: Catalogue,
     private readonly report: Report,
-  ) {}
+    private readonly hasAds: boolean,
+  ) {
+    this.ad = new TvAd(report);
+  }
 
   handle(command: string, params: Record<string, string>): void {
-    this.commands.get(command)?.(params);
+    if (!this.ad.handle(command)) this.commands.get(command)?.(params);
   }
 
   /** Sends the whole state to a remote control that has just connected. */
   greet(report: Report): void {
-    report('nowPlaying', this.describe());
+    this.tellPlayback(report);
     report('onVolumeChanged', this.describeVolume());
     report('onHasPreviousNextChanged', this.describeNeighbours());
     report('onAutoplayModeChanged', { autoplayMode: 'ENABLED' });
     this.announceNext(report);
+  }
+
+  private tellPlayback(report: Report): void {
+    report('nowPlaying', this.describe());
+    this.ad.tell(report);
   }
 
   /** Returns what the page of this TV shows. */
@@ -75,7 +85,7 @@ export class TvPlayer {
     return {
       videoId: this.videoId,
       title: this.catalogue.getVideo(this.videoId)?.title ?? '',
-      state: State[this.state],
+      state: this.ad.isShown ? 'Ad' : State[this.state],
       time: this.getTime(),
       captions: this.captions.languageName ?? this.captions.languageCode ?? '',
       audio: this.audioTrackId,
@@ -86,6 +96,7 @@ export class TvPlayer {
 
   stop(): void {
     clearTimeout(this.timer);
+    this.ad.stop();
     this.videoId = '';
     this.state = State.Unstarted;
     this.position = 0;
@@ -114,6 +125,7 @@ export class TvPlayer {
 
   private load(videoId: string, time = 0): void {
     clearTimeout(this.timer);
+    this.ad.stop();
     this.videoId = videoId;
     this.captions = {};
     this.audioTrackId = '';
@@ -123,7 +135,7 @@ export class TvPlayer {
     this.report('onHasPreviousNextChanged', this.describeNeighbours());
     if (this.state === State.Refused) return;
     this.announceNext(this.report);
-    this.wait(BUFFERING_MS, () => this.start());
+    this.wait(BUFFERING_MS, () => (this.hasAds ? this.ad.show(() => this.start()) : this.start()));
   }
 
   private announceNext(report: Report): void {

@@ -26,7 +26,7 @@ export function parseLocalRedirectExtension(extension: Element): LocalRedirectEx
   const adTagUris = getChildrenNamed(extension, 'VASTAdTagURI');
   return createExtension({
     inlineAd: inlineAds.length === 1 ? readInlineAd(inlineAds[0]) : undefined,
-    adTagUri: adTagUris.length === 1 ? (adTagUris[0].textContent ?? '') : '',
+    adTagUri: adTagUris.length === 1 ? readText(adTagUris[0]) : '',
   });
 }
 

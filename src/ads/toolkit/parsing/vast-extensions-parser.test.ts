@@ -99,7 +99,7 @@ test('a broken extension ends the list, a broken rule for skipping the answer', 
 
 test('the ad behind a wrapper may come along, as elements or as a text, and be read twice', () => {
   const document = parseXmlDocument(
-    `<Extensions>${extension('Inner', '<AdXml><VAST version="3.0"><Ad/></VAST></AdXml><VASTAdTagURI>tag</VASTAdTagURI>')}</Extensions>`,
+    `<Extensions>${extension('Inner', '<AdXml><VAST version="3.0"><Ad/></VAST></AdXml><VASTAdTagURI>\n tag </VASTAdTagURI>')}</Extensions>`,
   );
   for (const _ of [1, 2]) {
     const { LocalRedirect } = parseVastExtensions(
