@@ -102,6 +102,13 @@ test.each([
   element.remove();
 });
 
+test('a cross without a place of its own stays in the corner of an ad without a size', () => {
+  const element = showMarkup(`<a style="position:absolute;width:100%">${picture}</a>${cross.replace('top:0;', '')}`);
+  const [ad, corner] = ['a', 'i'].map((name) => element.querySelector(name)!.getBoundingClientRect());
+  expect([ad.height, corner.top - ad.top]).toEqual([50, 0]);
+  element.remove();
+});
+
 test.for<[name: string, resource: Partial<VastResource>, canBeSeen: boolean]>([
   ['markup', { resourceType: 'Html', content: '<div><img src="a.png"></div>' }, true],
   ['a script', { resourceType: 'Html', content: '<div id="a"></div><script>draw(a)</script>' }, false],

@@ -26,8 +26,10 @@ export class UnsizedContent {
     const largest = areas.indexOf(Math.max(...areas));
     const ad = isDetail(areas[0], areas[largest]) ? largest : 0;
     if (areaInFlow === 0 || isDetail(areaInFlow, areas[ad])) {
+      const keepPlaces = this.holdPlaces(parts, parts[ad]);
       // Other elements around the ad may have the same position, and no size.
       for (const part of parts) if (part.contains(parts[ad])) this.putIntoFlow(part);
+      keepPlaces();
       // A background alone has no width: it gets that of the player.
       if (areas[ad] > 0 && !element.offsetWidth) {
         this.changeStyle(element, { width: `${getWidthAround(element)}px`, maxWidth: '100vw' });
@@ -59,6 +61,21 @@ export class UnsizedContent {
     const stretchedAreas = parts.map(getSeenArea);
     Object.assign(style, { minWidth: '', minHeight: '' });
     return Math.max(...stretchedAreas) > Math.max(...areas) ? stretchedAreas : areas;
+  }
+
+  /**
+   * Returns a function that moves elements back to where they were over the ad, such as a cross in its corner. Without a
+   * "top" of their own, they would stand below the ad once it is in the flow.
+   */
+  private holdPlaces(parts: readonly HTMLElement[], ad: HTMLElement): () => void {
+    const isLoose = (part: HTMLElement) =>
+      !part.style.top && !part.style.bottom && part.offsetParent === ad.offsetParent;
+    const places = parts
+      .filter((part) => !part.contains(ad) && isLoose(part))
+      .map((part) => [part, part.offsetTop - ad.offsetTop] as const);
+    return () => {
+      for (const [part, top] of places) this.changeStyle(part, { top: `${Math.max(0, ad.offsetTop + top)}px` });
+    };
   }
 
   private putIntoFlow(part: HTMLElement): void {
