@@ -152,6 +152,17 @@ test('a channel that has worked is opened again after one refusal', () => {
   expect(channel.reconnectTimer.isActive()).toBe(false);
 });
 
+test('of the commands that were lost with their channel, those that still matter are sent again', () => {
+  server.open();
+  for (const command of ['setPlaylist', 'pause']) channel.sendMessage(command);
+  vi.advanceTimersByTime(0);
+  server.last.end(503);
+  vi.advanceTimersByTime(5000);
+  server.open('next');
+  vi.advanceTimersByTime(0);
+  expect(forwardBodies().pop()).toBe('count=1&ofs=0&req0__sc=setPlaylist');
+});
+
 test('the server asks for a new channel: what was not sent comes before what follows', () => {
   server.open();
   channel.sendMessage('first');

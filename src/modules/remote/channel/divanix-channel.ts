@@ -44,6 +44,12 @@ export type DivanixChannelEvents = {
 };
 
 /**
+ * Commands that are sent again if they may have been lost. Nobody expects any other to take effect later, such as a
+ * seek.
+ */
+const lastingCommands: readonly string[] = ['setPlaylist', 'stopVideo'];
+
+/**
  * Sends commands to the screen and receives its messages, through the pairing server. If the channel to that server
  * breaks, opens a new one.
  */
@@ -179,8 +185,9 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.publish('handlerError', code);
   }
 
-  onClosed(unsentMaps: ChannelMap[]): void {
-    if (this.reconnectTimer.isActive()) this.queue.push(...unsentMaps);
+  onClosed(unsentMaps: ChannelMap[], lostMaps: ChannelMap[] = []): void {
+    const repeatedMaps = lostMaps.filter(({ _sc: command }) => lastingCommands.includes(String(command)));
+    if (this.reconnectTimer.isActive()) this.queue.push(...repeatedMaps, ...unsentMaps);
     else this.publish('handlerClosed');
   }
 

@@ -84,6 +84,11 @@ export class ForwardRequests extends Disposable {
     return this.pending.splice(0).map(({ map }) => map);
   }
 
+  /** Returns the messages of the request that has failed. The server may not have received them. */
+  takeLostMaps(): ChannelMap[] {
+    return this.sent.splice(0).map(({ map }) => map);
+  }
+
   private scheduleNext(): void {
     if (!this.channel.isOpen() || !this.pending.length || this.request || this.timer.isActive()) return;
     this.retries = 0;

@@ -24,8 +24,11 @@ export interface ChannelHandler {
   onOpened(): void;
   onMessage(payload: unknown[]): void;
   onError(failure: RequestFailure): void;
-  /** Called when the channel has closed. `unsentMaps`: messages that were never sent. */
-  onClosed(unsentMaps: ChannelMap[]): void;
+  /**
+   * Called when the channel has closed. `unsentMaps`: messages that were never sent. `lostMaps`: messages that may have
+   * been lost on their way.
+   */
+  onClosed(unsentMaps: ChannelMap[], lostMaps?: ChannelMap[]): void;
 }
 
 /**
@@ -164,7 +167,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     this.state = ChannelState.Closed;
     this.stopRequests();
     this.handler.onError(failure);
-    this.handler.onClosed(this.forwardRequests.takeUnsentMaps());
+    this.handler.onClosed(this.forwardRequests.takeUnsentMaps(), this.forwardRequests.takeLostMaps());
     const mayBeOffline = failure.code === ChannelError.RequestFailed || failure.code === ChannelError.Blocked;
     if (!mayBeOffline || this.isDisposed()) return;
     const url = addUrlParams(networkProbeUrl, { zx: makeClientNonce() });
