@@ -124,6 +124,7 @@ test('on a paused video, Tab brings each suggested video into view', async () =>
   const page = await openPlayer('zvSuggests?autoplay=1');
   await waitToPlay(page);
   await command(page, 'pauseVideo()');
+  await page.locator('.zvp-suggestion-link').first().waitFor();
   await tabTo(page, '.zvp-suggestion-link');
   const { x, width } = (await page.locator('.zvp-suggestions').boundingBox())!;
   for (let tile = 1; tile < 8; tile++) {
