@@ -26,7 +26,8 @@ export function describeCaching(
   { status, headers = {} }: Answer,
   body: Buffer,
 ): Record<string, string> {
-  const isFile = status === 200 || status === 206;
+  // Without content, something has gone wrong: the next answer may be right.
+  const isFile = (status === 200 || status === 206) && body.length > 0;
   const lifetime = headers['Cache-Control'] ?? (isFile ? lifetimes[kind] : undefined) ?? 'no-store';
   // Media has a date instead: its files are too large to be hashed for each request.
   const isHashed = lifetime !== 'no-store' && !headers['Last-Modified'];
