@@ -15,8 +15,6 @@ const buttons: [label: string, form: string][] = [
   ['Lose the connection for 2 seconds', 'away=2'],
   ['Switch off', 'power=off'],
   ['Switch on', 'power=on'],
-  ['Cut off the network', 'network=off'],
-  ['Connect the network', 'network=on'],
 ];
 
 /** A page that shows what the TV plays. A browser that opens it is paired with the TV. */

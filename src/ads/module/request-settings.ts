@@ -77,7 +77,10 @@ export function buildAdsRenderingSettings(module: AdModule): AdsRenderingSetting
   });
 }
 
-/** Whether the end screen covers the picture, or will as soon as its script has loaded. */
+/**
+ * Whether the end screen covers the picture, or will as soon as its script has loaded. Until then, nobody can ask
+ * `EndscreenModule.willHandleVideoEnd`, whose conditions are repeated here.
+ */
 function isCoveredByEndscreen({ application, contentVideoData: videoData }: AdModule): boolean {
   const { config, players, playlists, rootView } = application;
   if (!players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended) || playlists.hasNextVideo()) return false;

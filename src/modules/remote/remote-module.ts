@@ -246,12 +246,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     if (!context || context.values.videoId !== mainVideo.videoId) return this.controller?.stoppedAt ?? null;
     // While the screen hasn't started the video, its time is the one at which the viewer chose the screen.
     if (this.controller?.watchedUntil) return this.controller.watchedUntil;
-    const { playerState, returnTime } = context.values;
-    if (playerState === RemotePlayerState.Ended) return 0;
-    if (playerState === RemotePlayerState.Refused) return mainVideo.startSeconds;
+    if (context.values.playerState === RemotePlayerState.Refused) return mainVideo.startSeconds;
     // If the screen drops a video that was just sent, the context has no time for it. The last known time is used
     // instead.
-    return returnTime ?? (context.getCurrentTime() || this.currentTime);
+    return context.getKeptTime() ?? (context.getCurrentTime() || this.currentTime);
   }
 
   /** Loads the page's video here again. The page's list and the language of the captions stay. */

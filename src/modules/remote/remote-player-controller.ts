@@ -65,7 +65,7 @@ export class RemotePlayerController extends Disposable {
   stoppedAt: number | null = null;
   /** The second that the viewer has reached here while the screen was starting. 0 once the screen plays. */
   watchedUntil = 0;
-  /** The position in the page's video. Differs from the shown time during an ad. */
+  /** Where the page's video continues: 0 after its end. Differs from the shown time during an ad. */
   private videoTime = 0;
   private suggestionRequest: XMLHttpRequest | undefined;
   /** Id of the next video. It is known before `suggestion` has loaded. */
@@ -337,9 +337,8 @@ export class RemotePlayerController extends Disposable {
 
   private resetPresentation(): void {
     this.progressTimer.stop();
-    const { currentTime, presentingState } = this.presentation;
-    // Remembers where the page's video has stopped. If it was played to its end, it will start at the beginning.
-    if (currentTime) this.stoppedAt = presentingState.hasStateFlag(StateFlag.Ended) ? 0 : this.videoTime;
+    // Remembers where the page's video has stopped.
+    if (this.presentation.currentTime) this.stoppedAt = this.videoTime;
     this.syncProgress(0);
     this.present(new PlayerState());
   }

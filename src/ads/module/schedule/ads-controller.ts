@@ -62,6 +62,7 @@ export class AdsController extends Disposable {
   private readonly prefetchedAds = new Map<number, VastAd>();
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
+  private readonly screenTimer = this.registerDisposable(new OneShotTimer(this.retryStart, SCREEN_CHECK_MS, this));
 
   constructor(private readonly module: AdModule) {
     super();
@@ -123,10 +124,14 @@ export class AdsController extends Disposable {
       this.adsManager = adsManager;
       this.startSchedule(adsManager);
     } catch (error) {
-      this.adsManager?.destroy();
-      this.adsManager = undefined;
-      this.onScheduleError(error);
+      this.failSchedule(error);
     }
+  }
+
+  private failSchedule(error: unknown): void {
+    this.adsManager?.destroy();
+    this.adsManager = undefined;
+    this.onScheduleError(error);
   }
 
   private startSchedule(adsManager: VmapAdsManager): void {
@@ -137,21 +142,28 @@ export class AdsController extends Disposable {
     this.breakRanges = this.registerDisposable(new VmapBreakCueRanges(this.module, adsManager, this.freqCap));
     if (!breakTimes.includes(0)) this.module.releaseAdPlaybackHold();
     this.listenToManager(adsManager);
-    this.startManager(adsManager);
+    this.startManager();
   }
 
   /** Starts the ads. Like the video, they wait until it is known whether a second screen still plays after a reload. */
-  private startManager(adsManager: VmapAdsManager): void {
+  private startManager(): void {
     const { api, application } = this.module;
     if (application.players.mainPlayer.loading.playbackHolds.includes('remote')) {
-      const timer = new OneShotTimer(() => this.startManager(adsManager), SCREEN_CHECK_MS);
-      this.registerDisposable(timer).start();
+      this.screenTimer.start();
       return;
     }
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('applicationplayerstatechange', (change) => this.onPlayerStateChange(change));
-    adsManager.init();
-    adsManager.start();
+    this.adsManager?.init();
+    this.adsManager?.start();
+  }
+
+  private retryStart(): void {
+    try {
+      this.startManager();
+    } catch (error) {
+      this.failSchedule(error);
+    }
   }
 
   /** Pauses the schedule while the viewer seeks or has paused, so that no break becomes due. */

@@ -6,7 +6,7 @@ import { type ChannelHandler, ChannelState, LongPollChannel } from './long-poll-
 import { ChannelError, type RequestFailure } from './long-poll-request';
 import { ReconnectTimer } from './reconnect-timer';
 
-/** How this remote control identifies itself in every request. The whole page shares one record. */
+/** How this remote control identifies itself in every request. Each connection has its own record. */
 export interface ChannelParams {
   device: 'REMOTE_CONTROL';
   id: string;

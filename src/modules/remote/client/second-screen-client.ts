@@ -273,8 +273,8 @@ export class SecondScreenClient extends Disposable {
     const goesOn = !pageVideo || pageVideo.videoId === videoId || isKept;
     this.setConnectData(goesOn ? null : pageVideo);
     const connection = this.connectToScreen(screen, ConnectReason.Resumed);
-    // Assumes that the screen still plays the stored video, until it reports one. Without that, "play" would start the
-    // video there anew.
+    // Until the screen reports its video, the page's video counts as playing there. Without that, the module would connect
+    // again, and start that video on the screen.
     if (goesOn && videoId) connection.context.setVideo(pageVideo?.videoId ?? videoId);
   }
 

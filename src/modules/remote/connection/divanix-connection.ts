@@ -243,7 +243,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       this.send('getSubtitlesTrack');
       if (wasAbsent) this.send('getNowPlaying');
     } else if (!this.connectingTimer.isActive()) {
-      // The screen isn't there. While `connectingTimer` runs, it may still join. After that, the connection ends.
+      // While `connectingTimer` runs, the screen may still join.
       this.handleAbsence();
     }
   }
@@ -272,6 +272,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
 
   private askForState(): void {
     const { channel, context } = this;
+    // Questions that didn't reach the server don't count.
     if (!channel.hasDelivered()) this.questionCount = 0;
     // A screen that ignores two questions was unplugged. Where it had stopped is unknown, but not before its last report.
     if (this.questionCount === 2) context.update({ returnTime: context.getKeptTime() ?? context.values.playerTime });

@@ -103,8 +103,8 @@ export class RemotePlayerContext {
     this.update(makePlaybackFields());
   }
 
-  setPlayerTime(seconds: number): void {
-    this.update({ playerTime: seconds, playerTimeAt: Date.now(), returnTime: undefined });
+  setPlayerTime(seconds: number, returnTime?: number): void {
+    this.update({ playerTime: seconds, playerTimeAt: Date.now(), returnTime });
   }
 
   /**
@@ -115,8 +115,8 @@ export class RemotePlayerContext {
     const isLoading =
       playerState === RemotePlayerState.Unstarted || (playerState === RemotePlayerState.Buffering && !seconds);
     const returnTime = isAd ? this.getReturnTime() : isLoading ? this.getKeptTime() : undefined;
-    this.setPlayerTime(seconds);
-    this.update({ playerState, returnTime });
+    this.setPlayerTime(seconds, returnTime);
+    this.update({ playerState });
   }
 
   setVideo(videoId: string, index?: number): void {
@@ -147,7 +147,9 @@ export class RemotePlayerContext {
     return this.getKeptTime() ?? this.getCurrentTime();
   }
 
-  /** Returns that second if it stays the same while time passes or the viewer presses play or pause. */
+  /**
+   * Returns the second at which another device continues the video. Undefined if it moves on while the video plays.
+   */
   getKeptTime(): number | undefined {
     const { playerState, playerTime, returnTime } = this.data;
     if (playerState === RemotePlayerState.Ended) return 0;

@@ -163,9 +163,9 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
 
   private expectState(playerState: RemotePlayerState, seconds?: number): void {
     const context = this.getContext();
+    // A seek sets a new position in the video. Play and pause keep the one that an ad may cover.
     const returnTime = seconds === undefined ? context.getKeptTime() : undefined;
-    context.setPlayerTime(seconds ?? context.getCurrentTime());
-    context.update({ returnTime });
+    context.setPlayerTime(seconds ?? context.getCurrentTime(), returnTime);
     // If the screen has refused the video, the state stays "refused", because no command makes the video play.
     if (context.values.playerState !== RemotePlayerState.Refused) context.update({ playerState });
     this.setContext(context);

@@ -82,7 +82,7 @@ export class NonlinearAdsManager extends AdsManager {
   private onPictureLoaded(creative: CompanionCreative): void {
     this.unloaded.delete(creative);
     const element = creative.getElement();
-    // The viewer may have closed the overlay, or another one may have its turn.
+    // The overlay may be closed or too large, or another one may have its turn.
     if (!element.isConnected) return;
     const error = this.findCover();
     if (error) this.endWithError(error);
