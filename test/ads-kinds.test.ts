@@ -86,8 +86,9 @@ test.each([
   ['schedule that fetches its ads early', 'zvAdSchedule'],
 ])('an overlay that a %s has after the video is only shown where no suggestions hide it', async (_, video) => {
   const { service } = pages;
-  for (const banner of ['', 'impression start']) {
-    const removeSuggestions = (text: string) => (banner ? text.replace(/&rvs=[^&]*/, '') : text);
+  for (const banner of ['error500', 'impression start']) {
+    const isHidden = banner === 'error500';
+    const removeSuggestions = (text: string) => (isHidden ? text : text.replace(/&rvs=[^&]*/, ''));
     service.misbehave({
       kind: 'videoinfo',
       change: (info) => ({ ...info, body: removeSuggestions(String(info.body)) }),
@@ -103,10 +104,10 @@ test.each([
     await command(page, 'seekTo(57, true)');
     await page.waitForFunction(`heard.some(([name, data]) => name === 'onStateChange' && data === 0)`);
     await page
-      .locator(banner ? '.ad-overlay .image-container img' : '.zvp-videowall-still')
+      .locator(isHidden ? '.zvp-videowall-still' : '.ad-overlay .image-container img')
       .first()
       .waitFor();
-    expect(await page.locator('.ad-container > *').count()).toBe(banner ? 1 : 0);
+    expect(await page.locator('.ad-container > *').count()).toBe(isHidden ? 0 : 1);
     await expectTracked({ banner });
     await page.close();
     service.behave();

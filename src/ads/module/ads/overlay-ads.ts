@@ -68,8 +68,8 @@ export class OverlayAd extends PlayerAd {
       this.checkFit();
       if (!this.isScheduled) adsManager.start();
       if (this.isDisposed()) return;
-      // An interactive ad reports a start only for its video, which it may not have.
-      if (adsManager.kind === 'vpaid') this.onSeen();
+      // An interactive ad reports a start only for its video, which it may not have. A schedule has already started.
+      if (adsManager.kind === 'vpaid' || adsManager.kind === 'schedule') this.onSeen();
       module.subscribe('resize', this.checkFit, this);
       module.subscribe('presentingplayerstatechange', this.onPlayerState, this);
       this.publish('adSettled');

@@ -183,6 +183,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
 
   private closeLargeOverlay(reason: 'skip' | 'close'): void {
     sendAdsSdkLogPing(logIds.closed, { pid: getLatencyLogger().publisherId, evt: reason });
+    if (reason === 'close') this.reportLatePictures();
     this.onCloseClicked();
   }
 

@@ -173,6 +173,15 @@ test.each(['Test', 'ADLUME'])('nobody hears of an overlay of %s that was closed 
   expect([events, pings]).toEqual([['userClose'], []]);
 });
 
+test.each([
+  ['Test', undefined],
+  ['ADLUME', 'width="300" height="100"'],
+])('a picture of %s that never gets an answer is reported when its overlay ends', (system, size) => {
+  startAds(makeAd('a', system, size));
+  vi.advanceTimersByTime(60_000);
+  expect([find('#ads').childElementCount, pings]).toEqual([0, ['a/error200']]);
+});
+
 test('of pictures that take turns, each counts when it is seen, and a missing one doesn’t end the others', () => {
   startAds(...['a', 'b', 'c'].map((id) => makeAd(id, 'ADLUME')));
   const told = (['load', 'error', 'load'] as const).map((type) => {
@@ -194,7 +203,7 @@ test.each([
   else manager.start();
   isCovered = true;
   if (!isEarly) endLoading('load');
-  expect([find('#ads').childElementCount, events, pings]).toEqual([0, [], []]);
+  expect([find('#ads').childElementCount, events, pings]).toEqual([0, [], ['a/error500']]);
 });
 
 test('an overlay of markup is measured as soon as its player appears, and again with each picture', async () => {

@@ -32,8 +32,11 @@ export class NonlinearAdsManager extends AdsManager {
   protected isShown = false;
   /** Reports that wait until the overlay is in the page. */
   private deferredActions: (() => void)[] = [];
-  /** Overlays whose picture hasn't loaded. They don't count as seen, and nothing is reported if they close. */
-  protected readonly unloaded = new Set<CompanionCreative>();
+  /**
+   * Overlays whose picture hasn't loaded. They don't count as seen. Each has its ad until the picture's failure is
+   * reported.
+   */
+  protected readonly unloaded = new Map<CompanionCreative, VastAd | undefined>();
   private adInfoPopup: AdInfoPopup | undefined;
   private readonly adInfoEvents = this.registerDisposable(new EventDispatcher());
   protected readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
@@ -74,9 +77,9 @@ export class NonlinearAdsManager extends AdsManager {
   private awaitPicture(ad: VastAd, creative: CompanionCreative): void {
     const picture = creative.creativeKind === 'Image' && creative.getElement().querySelector('img');
     if (!picture || this.currentAd?.isShownElsewhere) return;
-    this.unloaded.add(creative);
+    this.unloaded.set(creative, ad);
     this.domEvents.listen(picture, 'load', () => this.onPictureLoaded(creative));
-    this.domEvents.listen(picture, 'error', () => this.onPictureMissing(ad));
+    this.domEvents.listen(picture, 'error', () => this.onPictureMissing(ad, creative));
   }
 
   private onPictureLoaded(creative: CompanionCreative): void {
@@ -90,18 +93,26 @@ export class NonlinearAdsManager extends AdsManager {
   }
 
   /** Reports the error. Ends the ad if this was its only picture: just the buttons would be left. */
-  private onPictureMissing(ad: VastAd): void {
+  private onPictureMissing(ad: VastAd, creative: CompanionCreative): void {
     if (!this.frame) return;
+    this.unloaded.set(creative, undefined);
     const error = this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets), ad);
     if (this.frame.overlays.length === 1) this.endWithError(error);
   }
 
-  /** Returns an error if other things hide the overlay. They never hide an ad that interrupts the content. */
+  /** Reports the pictures that still haven't come when their overlay ends by itself. */
+  protected reportLatePictures(): void {
+    this.unloaded.forEach((ad) => {
+      if (ad) this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets), ad);
+    });
+  }
+
+  /** Reports and returns an error if other things hide the overlay. They never hide an ad that interrupts the content. */
   private findCover(): AdError | undefined {
     const { currentAd, renderingSettings } = this;
     const isOverContent = !currentAd?.isShownElsewhere && !currentAd?.isLinear();
     const isHidden = isOverContent && renderingSettings.isContentCovered();
-    return isHidden ? createAdPlayError(adErrors.nonLinearCovered) : undefined;
+    return isHidden ? this.pingAdErrorUrls(createAdPlayError(adErrors.nonLinearCovered)) : undefined;
   }
 
   private endWithError(error: AdError | undefined): void {
@@ -256,6 +267,7 @@ export class NonlinearAdsManager extends AdsManager {
 
   protected closeOverlay(isByUser: boolean): void {
     if (!this.frame) return;
+    if (!isByUser) this.reportLatePictures();
     this.removeFrame();
     this.dispatchAdEvent(isByUser ? 'userClose' : 'autoClose');
   }
