@@ -49,6 +49,9 @@ test('while a second screen plays, the host hears of no failure here, and no vid
   mainPlayer.recovery.setPlayerError('net.retryexhausted');
   setState(StateFlag.Unstarted | StateFlag.Playing | StateFlag.Buffering);
   mainPlayer.publish('playbackready', mainPlayer);
+  const load = vi.spyOn(application.loading, 'loadVideoIntoPlayer');
+  mainPlayer.publish('reloadrequired');
+  expect(load).not.toHaveBeenCalled();
   expect([application.takeRaised('onError'), application.takeRaised('onStateChange')]).toEqual([[], []]);
   expect(mainPlayer.states.state.isEffectivelyPlaying()).toBe(false);
   slots.remote = null;

@@ -98,10 +98,14 @@ export class PlayerReactions {
     if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, ...args);
   }
 
-  /** Loads the main video or the other camera again. Does nothing for an ad, because the video follows a failed ad, too. */
+  /**
+   * Loads the main video or the other camera again. Does nothing for an ad, because the video follows a failed ad, too,
+   * nor while a second screen plays: it would start the video anew.
+   */
   private reloadVideo(reason: string): void {
-    const { cameras, loading, players } = this.application;
-    if (players.presentingPlayer?.playerType === cameras.playerType) loading.reloadVideo(reason);
+    const { cameras, loading, players, states } = this.application;
+    const isShown = players.presentingPlayer?.playerType === cameras.playerType;
+    if (isShown && !states.isRemotePlaybackLoaded()) loading.reloadVideo(reason);
   }
 
   private onPlaybackReady(player: PlayerContext): void {

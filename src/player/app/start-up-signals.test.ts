@@ -25,6 +25,7 @@ test('a picture that stays hidden gets another element, once', () => {
   const replace = vi.spyOn(loading, 'replaceElement');
   const { playback, states } = players.mainPlayer;
   playback.pauseVideo();
+  vi.spyOn(mediaElement!, 'isPaused').mockReturnValue(false);
   const inWindow = vi.spyOn(document, 'pictureInPictureElement', 'get').mockReturnValue(mediaElement!.getElement());
   players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
   expect(replace).not.toHaveBeenCalled();

@@ -109,7 +109,8 @@ export class StartUpSignals {
     const { loading, players } = this.application;
     const player = players.presentingPlayer;
     player?.diagnostics.logQoeValue('hidden', '1', true);
-    // The element plays already, but the state doesn't say so yet. After a pause, the new element would stay paused.
-    if (!players.getVideoData().reloadCount && player?.playback.leavePause()) loading.replaceElement('hidden');
+    if (!player || players.getVideoData().reloadCount) return;
+    // The element plays already, but the state may still say "paused": the new element would then stay paused.
+    if (player.mediaElement?.isPaused() || player.playback.leavePause()) loading.replaceElement('hidden');
   }
 }

@@ -9,7 +9,7 @@ import { PublicPlayerApi } from '../api/public-player-api';
 import { FakeApplication } from '../app/fake-application';
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
 import { ModuleManager } from './module-manager';
-import type { ModuleKey } from './module-types';
+import type { ModuleKey, ModuleSlots } from './module-types';
 import { forgetModule, getModuleClass, PlayerModule, registerModule } from './player-module';
 
 /** A module with all the methods that are called when modules start. Records the calls. */
@@ -146,6 +146,12 @@ test('the ads come with their script for the video that asks for them, which may
   loading.capabilitiesKnown = true;
   openVideo({ ad_module: '1' }, 'ad');
   expect((manager.slots.ad as unknown as SampleModule).calls).toEqual(['create']);
+
+  // A second screen shows its own ads.
+  application.slots.remote = { loaded: true } as ModuleSlots['remote'];
+  openVideo({ ad_module: '1' }, 'ad');
+  expect(getHolds()).toEqual([]);
+  application.slots.remote = null;
 });
 
 test.each([

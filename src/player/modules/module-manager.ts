@@ -283,9 +283,14 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private createAdModule(): void {
-    // While a second screen plays, it also shows the ads.
-    if (this.slots.ad || this.application.states.isRemotePlaybackLoaded()) return;
-    const { mainPlayer } = this.application.players;
+    const { players, states } = this.application;
+    // While a second screen plays, it also shows the ads, and nothing here waits for them.
+    if (states.isRemotePlaybackLoaded()) {
+      this.releaseHold('ad');
+      return;
+    }
+    if (this.slots.ad) return;
+    const { mainPlayer } = players;
     if (!mainPlayer.videoData.adModule) return;
     const adModuleClass = getModuleClass('ad');
     if (!adModuleClass) {

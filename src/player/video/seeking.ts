@@ -281,7 +281,8 @@ export class Seeking {
     const isOwnSeek = !Number.isNaN(this.pendingTarget);
     if (!isLivePlayback || !playbackStarted || isOwnSeek) return false;
     const end = this.getSeekableEnd(true);
-    return end > 0 && position > end + HEAD_MARGIN;
+    // While the player looks for the head, it knows no media, and the range is empty.
+    return end > this.getSeekableStart() && position > end + HEAD_MARGIN;
   }
 
   private endSeeking(): void {
