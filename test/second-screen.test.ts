@@ -288,7 +288,10 @@ test('what the page loads or stops while the connection to a TV is interrupted r
   await expect.poll(getOverlay).toContain('Playing on');
   expect([(await getTv()).time > 20, await playsHere()]).toEqual([true, false]);
 
-  // Another phone chooses a video. The reloaded page must leave it on the TV, and still offer its controls.
+  // Another phone chooses a video. The reloaded page must leave it on the TV, and still offer its controls. That also
+  // holds if the page has shown another video since it was opened, as with a playlist.
+  await page.evaluate("player.loadVideoById('zvChapters')");
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvChapters' });
   await pressOnTv('command=setPlaylist&videoId=zvSuggests&currentTime=20');
   await expect.poll(getOverlay).toContain('Connected to');
   await page.reload();

@@ -19,6 +19,7 @@ import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
 import { CAST_RECEIVER_KEY, type Receiver, SecondScreenClient } from './client/second-screen-client';
+import { storeSessionPageVideoId } from './client/stored-session';
 import { ConnectReason, DisconnectReason, type DivanixConnection, ProxyState } from './connection/divanix-connection';
 import { RemotePlayerState } from './connection/remote-player-context';
 import { RemotePlayerProxy } from './connection/remote-player-proxy';
@@ -48,6 +49,8 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   /** Exists exactly while the module is loaded. */
   private controller: RemotePlayerController | null = null;
   private menuItem: PlayOnMenuItem | null = null;
+  /** Id of the video with which the page was opened. */
+  private openedVideoId: string | undefined;
 
   constructor(api: PlayerModuleApi) {
     super(api);
@@ -74,7 +77,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   create(): void {
     const { api, client } = this;
-    client.initialize(getPlayerConfig(api).isEmbeddedPage(), this.describeVideo());
+    const video = this.describeVideo();
+    this.openedVideoId = video?.videoId;
+    client.initialize(getPlayerConfig(api).isEmbeddedPage(), video);
     const subscribe = (topic: string, callback: (argument: never) => void) =>
       this.topicKeys.push(subscribeGlobalTopic(topic, callback));
     subscribe('zv-remote-before-disconnect', (reason: DisconnectReason) => {
@@ -272,6 +277,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     // This state is set before the events below are raised, because their listeners check it.
     api.application.states.setAppState(AppStates.Remote);
     this.controller = new RemotePlayerController(this, api, proxy);
+    storeSessionPageVideoId(this.openedVideoId);
     const { events } = api.application;
     events.raiseInternalEvent('progresssync');
     const { presentingState } = this;

@@ -94,6 +94,18 @@ test('seeks reach the screen once per second, a drag with its end, and none duri
   expect(connection.sent).toEqual([10, 30, 50].map((newTime) => ['seekTo', { newTime }]));
 });
 
+test('where a video was on this device belongs to that video alone, and lasts if the screen refuses it', () => {
+  connection.report({ playerState: RemotePlayerState.Playing, playerTime: 30 });
+  connection.report({ playerState: RemotePlayerState.Refused, playerTime: 0 });
+  connection.report({ videoId: 'other' });
+  expect(controller.stoppedAt).toBe(30);
+
+  controller.watchedUntil = 40;
+  application.loading.cueVideoFromVars({ video_id: 'next' });
+  connection.report({ videoId: 'next', playerState: RemotePlayerState.Playing });
+  expect(connection.sent).toEqual([]);
+});
+
 test('what the host loads starts on the screen, also the same video from another place', () => {
   application.loading.loadVideoFromVars({ video_id: 'v', start: '40' });
   application.loading.loadVideoFromVars({ video_id: 'w' });

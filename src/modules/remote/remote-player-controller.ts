@@ -11,7 +11,6 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
-import { storeSessionPageVideoId } from './client/stored-session';
 import { ProxyState } from './connection/divanix-connection';
 import { type RemotePlayerContext, RemotePlayerState } from './connection/remote-player-context';
 import type { RemotePlayerProxy } from './connection/remote-player-proxy';
@@ -95,7 +94,6 @@ export class RemotePlayerController extends Disposable {
     this.listenToPlayer();
     this.listenToScreen();
     this.followPlayer();
-    storeSessionPageVideoId(this.getMainVideo()?.videoId);
   }
 
   private listenToPlayer(): void {
@@ -107,7 +105,7 @@ export class RemotePlayerController extends Disposable {
       this.followQueue();
       // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
-      storeSessionPageVideoId(this.getMainVideo()?.videoId);
+      this.watchedUntil = 0;
     });
     // `Started`: a video starts, either a new one or a cued one. The screen has to play it.
     playerEvents.listen('appstatechange', (state) => {
@@ -277,7 +275,8 @@ export class RemotePlayerController extends Disposable {
 
   private followState(context: RemotePlayerContext): void {
     const { playerState } = context.values;
-    this.videoTime = context.getReturnTime();
+    // A screen that refuses or drops the video has no time for it. Then the last one counts.
+    if (playerState >= RemotePlayerState.Ended || context.getReturnTime()) this.videoTime = context.getReturnTime();
     if (playerState < RemotePlayerState.AdPlaying) this.isVideoOver = playerState === RemotePlayerState.Ended;
     const isEndOfAll = this.isVideoOver && playerState === RemotePlayerState.AdEnded;
     const flags = isEndOfAll ? StateFlag.Ended : presentedFlags.get(playerState);

@@ -54,6 +54,9 @@ test('while a second screen plays, the host hears of no failure here, and no vid
   expect(load).not.toHaveBeenCalled();
   expect([application.takeRaised('onError'), application.takeRaised('onStateChange')]).toEqual([[], []]);
   expect(mainPlayer.states.state.isEffectivelyPlaying()).toBe(false);
+  // An invalid call never reaches the second screen.
+  mainPlayer.recovery.setPlayerError('api.invalidparam');
+  expect(application.takeRaised('onError')).toEqual([[2]]);
   slots.remote = null;
 });
 

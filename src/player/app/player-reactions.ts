@@ -243,13 +243,14 @@ export class PlayerReactions {
   }
 
   /**
-   * Reports the error, unless a second screen plays the video. Stops the playback first, including an ad that shows at
-   * the moment.
+   * Stops the playback, including an ad that shows at the moment, and reports the error. While a second screen plays,
+   * only an invalid call is reported, because it never reaches that screen.
    */
   private reportError(error: PlayerErrorInfo): void {
     const { loading, states } = this.application;
     loading.abortPlayback(PlayerTypes.Main);
-    if (!states.isRemotePlaybackLoaded()) this.tellHostOfError(error);
+    const isInvalidCall = error.errorCode === 'api.invalidparam';
+    if (isInvalidCall || !states.isRemotePlaybackLoaded()) this.tellHostOfError(error);
   }
 
   tellHostOfError(error: PlayerErrorInfo): void {

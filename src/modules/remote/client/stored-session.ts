@@ -101,7 +101,7 @@ export function storeSessionVideoId(videoId: string): void {
   if (getSessionScreenId()) setSessionValue(SESSION_VIDEO_ID, videoId);
 }
 
-/** Returns the video that the last page with this session had when it ended. */
+/** Returns the video with which the last page with this session was opened. A reload opens the page with it again. */
 export function getSessionPageVideoId(): string | null {
   return getSessionText(SESSION_PAGE_VIDEO_ID);
 }

@@ -201,6 +201,15 @@ test.each([
   expect(FakeChannelServer.requests.some(({ body }) => body?.includes('stopVideo'))).toBe(isStopped);
 });
 
+test('the server hears why a connection has ended whose video is no longer wanted, even if the page closes', () => {
+  const request = vi.spyOn(window, 'fetch').mockResolvedValue(new Response());
+  connection.connect(ConnectReason.ChosenByUser, lateVideo);
+  server.open();
+  connection.disconnect(DisconnectReason.Ended);
+  window.dispatchEvent(new PageTransitionEvent('pagehide'));
+  expect(request.mock.calls.map(([url]) => String(url))).toEqual([expect.stringMatching(/[&?]ui=1&.*TYPE=terminate/)]);
+});
+
 test('waits 20 seconds for the screen, and ends when it goes', () => {
   connection.connect(ConnectReason.ChosenByUser);
   server.open();

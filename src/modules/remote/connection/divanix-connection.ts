@@ -217,7 +217,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     if (this.isWithdrawn) {
       for (const key of this.channelKeys) channel.unsubscribeByKey(key);
       forgetChannelSession();
-      new VideoWithdrawal(this.screen.id, channel, unansweredVideoId);
+      new VideoWithdrawal(this.screen.id, channel, unansweredVideoId, reason);
     } else {
       channel.disconnect(reason);
     }

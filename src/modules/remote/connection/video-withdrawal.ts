@@ -15,12 +15,19 @@ const withdrawals = new Map<string, VideoWithdrawal>();
 export class VideoWithdrawal extends Disposable {
   private isStopping = false;
 
-  constructor(screenId: string, channel: DivanixChannel, videoId: string) {
+  /** `reason`: why the connection ends. The server is told. */
+  constructor(screenId: string, channel: DivanixChannel, videoId: string, reason: number) {
     super();
     cancelWithdrawal(screenId);
     withdrawals.set(screenId, this);
-    this.addDisposeCallback(() => withdrawals.delete(screenId));
-    this.registerDisposable(channel);
+    const onHide = () => this.dispose();
+    window.addEventListener('pagehide', onHide);
+    this.addDisposeCallback(() => {
+      window.removeEventListener('pagehide', onHide);
+      withdrawals.delete(screenId);
+      channel.disconnect(reason);
+      channel.dispose();
+    });
     this.registerDisposable(new OneShotTimer(() => this.dispose(), PATIENCE)).start();
     for (const event of ['handlerError', 'handlerClosed'] as const) channel.subscribe(event, () => this.dispose());
     channel.subscribe('handlerMessage', ({ action, params }) => {
