@@ -5,6 +5,7 @@ import { ListenerGroup } from '../../../base/events/listener-group';
 import { PlayerTypes } from '../../../base/values/player-numbers';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import { isLargeContextualNonLinear } from '../../toolkit/model/ad-systems';
 import { AdLogEvent } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import type { WatchedAd } from '../ad-watch';
@@ -112,8 +113,12 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   }
 
   private onStart(): void {
-    this.module.isPaused = false;
-    this.run.start();
+    const { adsManager, module, run } = this;
+    const ad = adsManager.peekCurrentAd();
+    // A large picture also appears while the viewer has paused. The pause then outlasts it.
+    if (!ad || !isLargeContextualNonLinear(ad)) module.isPaused = false;
+    run.start();
+    if (module.isPaused) run.setPlaying(false);
   }
 
   /** Called when the ad plays again after a pause. If the ad hasn't started yet, `onStart` reports that it plays. */

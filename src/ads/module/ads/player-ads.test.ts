@@ -9,6 +9,7 @@ import { AdErrorEvent, adErrors, createAdPlayError } from '../../toolkit/core/ad
 import { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdCard } from '../../toolkit/model/ad-cards';
 import { LinearCreative } from '../../toolkit/model/creatives';
+import { CompanionCreative } from '../../toolkit/model/resource-creatives';
 import { VastAd } from '../../toolkit/model/vast-ad';
 import { createExtension } from '../../toolkit/model/vast-extensions';
 import { AdLogEvent } from '../ad-log';
@@ -94,6 +95,17 @@ test.for<[how: string, event: 'complete' | 'skip', flags: number, isPaused: bool
   application.players.getOrCreatePlayer(2).states.setPlayerState(new PlayerState(flags));
   manager.dispatchAdEvent(event);
   expect(module.isPaused).toBe(isPaused);
+});
+
+test('a pause outlasts a large picture that appears during it', () => {
+  show(new InstreamVideoAd(module, 1, manager, 1));
+  const vastAd = manager.getCurrentAd();
+  vastAd.adSystem = 'ADLUME';
+  vastAd.nonLinearSize = { width: 300, height: 100 };
+  vastAd.setSelectedCreative(new CompanionCreative('', { width: 300, height: 100 }, 'Html', undefined, ''));
+  module.isPaused = true;
+  manager.dispatchAdEvent('start');
+  expect(module.isPaused).toBe(true);
 });
 
 test('an ad that waits for the viewer shows as paused until they let it begin', () => {

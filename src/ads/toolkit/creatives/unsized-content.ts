@@ -123,4 +123,4 @@ const getArea = ({ offsetHeight, offsetWidth }: HTMLElement) => offsetHeight * o
 
 /** Returns the width of the closest element around this one that has a width. */
 const getWidthAround = ({ parentElement }: HTMLElement): number =>
-  parentElement ? parentElement.offsetWidth || getWidthAround(parentElement) : 0;
+  parentElement ? parentElement.getBoundingClientRect().width || getWidthAround(parentElement) : 0;

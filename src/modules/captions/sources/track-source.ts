@@ -71,10 +71,13 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
   protected send(url: string, onSuccess: (text: string) => void): void {
     this.cancel();
     let count = 0;
+    let nextSilence = FIRST_SILENCE;
     this.sendRequest = () => {
       // Gives the request its own address if another one is running: browsers would let it wait for that one to end.
       const address = this.requests.length ? addUrlParams(url, { retry: count }) : url;
-      const silence = Math.min(FIRST_SILENCE * 2 ** count++, LONGEST_SILENCE);
+      const silence = nextSilence;
+      nextSilence = Math.min(2 * silence, LONGEST_SILENCE);
+      count++;
       const request = sendAjaxRequest(address, {
         method: 'GET',
         format: 'RAW',
@@ -87,6 +90,7 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
           // This also runs after a cancelled request. Retries neither that nor a request that the service has rejected.
           if (request !== this.requests[0]) return;
           this.requests.shift();
+          nextSilence = FIRST_SILENCE;
           if (status >= 400 && status < 500) this.retryTimer.stop();
           else this.retryTimer.startAfterFailure();
         },

@@ -41,8 +41,6 @@ export class OverlayAdsManager extends NonlinearAdsManager {
   private readonly items: OverlayItem[] = [];
   private largeDisplay: FullslotAdDisplay | undefined;
   private isContentPaused = false;
-  /** Whether the viewer has paused during a large overlay. The content then stays paused after it. */
-  private isPaused = false;
 
   override configure(
     display: DisplayContainerView,
@@ -71,14 +69,11 @@ export class OverlayAdsManager extends NonlinearAdsManager {
 
   /** The content waits while a large overlay is shown, so "play" skips the overlay as soon as that is possible. */
   override resume(): void {
-    this.isPaused = false;
     this.largeDisplay?.skip();
   }
 
   override pause(): void {
-    if (!this.largeDisplay) return;
-    this.largeDisplay.isSkipWanted = false;
-    this.isPaused = true;
+    if (this.largeDisplay) this.largeDisplay.isSkipWanted = false;
   }
 
   private isLarge(): boolean {
@@ -217,8 +212,6 @@ export class OverlayAdsManager extends NonlinearAdsManager {
       tracker.trackEvent('creativeview');
       tracker.trackEvent('start');
       this.dispatchAdEvent('start');
-      // The viewer may have paused before the picture has loaded. "start" would end this pause.
-      if (this.isPaused) this.dispatchAdEvent('pause');
     });
   }
 
