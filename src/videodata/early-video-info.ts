@@ -17,7 +17,7 @@ import { buildInfoParams, needsPlayer } from './video-info-params';
 /** The version of the service's address signatures that this player was built for. */
 export const SIGNATURE_TIMESTAMP = '17714';
 
-const TIME_LIMIT_MS = 10_000;
+const TIME_LIMIT_MS = 12_000;
 /** These parameters change all the time. Requests that differ only in them count as the same. */
 const MOMENT_PARAMS = ['lact', 'width', 'height', 'vis', 'splay'];
 /**

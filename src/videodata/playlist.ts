@@ -1,6 +1,7 @@
 import { EventPublisher } from '../base/events/event-publisher';
 import { addUrlParams } from '../base/net/query-strings';
 import { sendAjaxRequest } from '../base/net/requests';
+import { isRefusal } from '../base/net/xhr';
 import { RetryTimer } from '../base/timing/retry-timer';
 import { setGuardedTimeout } from '../base/timing/timers';
 import { getVideoIdFromArgs, type PlayerArgs } from './argument-parsers';
@@ -170,8 +171,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
           if (!this.loaded) this.publish('error');
         },
         onError: ({ status }) => {
-          // A 4xx answer means that there is no such list. After any other failure the list is requested again.
-          if (status >= 400 && status < 500) this.publish('error');
+          // A refusal means that there is no such list. After any other failure the list is requested again.
+          if (isRefusal(status)) this.publish('error');
           else retryTimer.startAfterFailure();
         },
       });

@@ -12,6 +12,14 @@ export function isOkXhrStatus(request: XMLHttpRequest): boolean {
   return OK_STATUSES.includes(getXhrStatus(request));
 }
 
+/**
+ * Whether the server refuses the request for good. The statuses 408 (too slow) and 429 (too many requests) are
+ * temporary: phones that share an address with many others get them, too.
+ */
+export function isRefusal(status: number): boolean {
+  return status >= 400 && status < 500 && status !== 408 && status !== 429;
+}
+
 /** Returns a new request, or undefined if the page has no `XMLHttpRequest`. */
 export function createXhr(): XMLHttpRequest | undefined {
   const request = typeof XMLHttpRequest === 'function' ? new XMLHttpRequest() : undefined;

@@ -213,6 +213,18 @@ test.each([
   expect(parseIsoDuration(text)).toBe(seconds);
 });
 
+test('a manifest that was cut short is requested once more', async () => {
+  const whole = makeLiveMpd(100, 5, 'SegmentTemplate');
+  const answers = [whole.slice(0, 500), whole];
+  const { open } = XMLHttpRequest.prototype;
+  vi.spyOn(XMLHttpRequest.prototype, 'open').mockImplementation(function (this: XMLHttpRequest) {
+    open.call(this, 'GET', `data:text/xml,${encodeURIComponent(answers.shift()!)}`, true);
+  });
+  const manifest = await new StreamManifest('https://www.zuvio.com/manifest').fetchManifest();
+  expect([manifest.getNextSequenceNumber(), answers]).toEqual([105, []]);
+  manifest.dispose();
+});
+
 test('only a time without a zone is taken as UTC', () => {
   expect(normalizeUtcTimestamp('2020-01-01T00:00:00.000')).toMatch(/Z$/);
   expect(normalizeUtcTimestamp('2020-01-01T00:00:00+01:00')).toMatch(/\+01:00$/);

@@ -158,7 +158,11 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     try {
       const { withCredentials } = this;
       const options: RequestOptions = { method: 'GET', format: 'RAW', withCredentials, timeout: REQUEST_TIME_LIMIT };
-      request = await sendManifestRequest(url || this.sourceUrl, options, attempts);
+      const send = () => sendManifestRequest(url || this.sourceUrl, options, attempts);
+      request = await send();
+      // Some networks answer with a page of their own, or with only a part of the file. In that case, requests it once
+      // more. A refresh, which has only one attempt, is repeated anyway.
+      if (attempts !== 1 && !/<\/(\w+:)?MPD>/.test(request.responseText)) request = await send();
       if (!getManifestReaders()) await waitForManifestReaders();
     } catch (error) {
       return this.onManifestLoadError(error as { request?: XMLHttpRequest });

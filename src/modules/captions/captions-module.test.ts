@@ -223,10 +223,10 @@ test('another sound brings its own list, and disturbs nothing where that is the 
   expect(play(silentApplication, { captionTracks: [english] })).toEqual(['', 1, 3]);
 });
 
-test('captions that the network lost come when it is back, unless nobody wants them any more', () => {
+test.each([0, 429])('captions that were lost (%i) come later, unless nobody wants them any more', (status) => {
   openVideo();
   module.toggleCaptions();
-  FakeRequest.sent[0].answer(0);
+  FakeRequest.sent[0].answer(status);
   window.dispatchEvent(new Event('online'));
   expect(FakeRequest.sent.map(({ url }) => url)).toEqual(['/en?fmt=srv1', '/en?fmt=srv1']);
   FakeRequest.sent[1].answer(0);

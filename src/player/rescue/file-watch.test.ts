@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFormatFromMimeType } from '../../media/media-format';
 import { StateFlag } from '../state/player-state';
 import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
@@ -95,6 +96,7 @@ describe('a file that fails', () => {
 
   test.each([
     ['says so', 503],
+    ['gets too many requests', 429],
     ['answers what the page may not read', 0],
   ])('is tried again while its server fails and %s', async (_, status) => {
     answer(status);
@@ -121,6 +123,23 @@ describe('a file that fails', () => {
     }
     await fail();
     expect(getError()).toBe('fmt.unplayable');
+  });
+
+  test.each([
+    ['the server refuses the old one', 403, 'video/mp4'],
+    ['the file is a playlist', 200, 'application/x-mpegURL'],
+  ])('gets a new address if %s, but only once at the same place', async (_, status, type) => {
+    const request = vi.spyOn(made.player.infoRequests, 'requestVideoInfo').mockImplementation(() => {});
+    made.player.videoData.videoFormat = createFormatFromMimeType(type, 'medium', '18');
+    answer(status);
+    await fail();
+    // If somebody presses play before the new address has come, the old one fails again.
+    made.player.playback.playVideo();
+    await fail();
+    expect([request.mock.calls.length, getError()]).toEqual([1, undefined]);
+    made.player.addressRenewal.cancel();
+    await fail();
+    expect([request.mock.calls.length, getError()]).toEqual([1, 'fmt.unplayable']);
   });
 
   test('is only paused in the background, where systems take media away', async () => {

@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { isRefusal } from '../../base/net/xhr';
 import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import { PlayerTypes } from '../../base/values/player-numbers';
@@ -25,8 +26,9 @@ const FIRST_WAIT = 1000;
 const TRIES = 4;
 /** Seconds. If two failures are closer together in the video than this, they count as the same place. */
 const SAME_PLACE = 1;
-// The lowest HTTP status of each kind of failure.
-const REFUSAL = 400;
+// HTTP statuses. `FAILURE` is the lowest one of all failures.
+const FAILURE = 400;
+const FORBIDDEN = 403;
 const SERVER_FAILURE = 500;
 
 /** Events after which the element waits for its file, or has got a part of it. */
@@ -119,12 +121,17 @@ export class FileWatch extends Disposable {
 
   /** Whether the viewer is waiting for data of the file. */
   private isFileMissing(element: MediaElement): boolean {
-    const { states, videoData } = this.player;
+    const { states } = this.player;
     // HLS files aren't watched: the platform itself decides how long to wait, and reports little about its progress.
-    const isWatched = element.getSrc() && !(videoData.videoFormat && isHlsFormat(videoData.videoFormat));
+    const isWatched = element.getSrc() && !this.isPlaylist();
     if (!isWatched || states.state.isError()) return false;
     const isLoading = element.getNetworkState() === NETWORK_LOADING && element.getReadyState() < HAVE_FUTURE_DATA;
     return isLoading && (states.state.isEffectivelyPlaying() || states.state.isAwaitingPicture());
+  }
+
+  private isPlaylist(): boolean {
+    const { videoFormat } = this.player.videoData;
+    return !!videoFormat && isHlsFormat(videoFormat);
   }
 
   /** Whether playback moves on. After a seek, some elements play although `readyState` says that they lack media. */
@@ -163,11 +170,15 @@ export class FileWatch extends Disposable {
   }
 
   private onAnswer(element: MediaElement, status: number): void {
-    if (status >= SERVER_FAILURE) {
+    // The file is requested again as soon as its new address is known.
+    if (this.player.addressRenewal.isUnderWay()) return;
+    if (status >= FAILURE && !isRefusal(status)) {
       if (this.failureCount < TRIES) this.timer.start(FIRST_WAIT * 2 ** this.failureCount++);
       else this.giveUp({ server: '1' });
-    } else if (status < REFUSAL && this.isFirstFailureHere()) {
-      this.askAgain();
+    } else if ((status < FAILURE || status === FORBIDDEN) && this.isFirstFailureHere()) {
+      // The address may be valid no longer, for instance because the device has changed to another network. If the file
+      // is a playlist, the answer shows nothing about the addresses in it.
+      this.askAgain(status === FORBIDDEN || this.isPlaylist());
     } else {
       this.state = FileState.Broken;
       this.player.elementEvents.onFinalError(element);
@@ -198,12 +209,13 @@ export class FileWatch extends Disposable {
     this.player.recovery.onPlaybackError(new PlaybackError('progressive.net.retryexhausted', true, details));
   }
 
-  private askAgain(): void {
-    const { mediaElement, recovery } = this.player;
+  private askAgain(isAddressDoubtful = false): void {
+    const { addressRenewal, mediaElement, recovery } = this.player;
     if (!mediaElement) return;
     recovery.keepPosition();
     mediaElement.stopAndUnload();
-    recovery.restorePlayback();
+    if (isAddressDoubtful && addressRenewal.isWorthTrying()) addressRenewal.start();
+    else recovery.restorePlayback();
   }
 
   protected override releaseResources(): void {

@@ -91,6 +91,7 @@ test.each<[string, () => void, number]>([
 test.each<[string, ErrorDetails, boolean, number, object?]>([
   ['silence', { e: 'net.timeout' }, false, 1],
   ['a busy server', { e: 'net.badstatus', rc: '503' }, false, 1],
+  ['too many requests', { e: 'net.badstatus', rc: '429' }, false, 1],
   ['a refusal', { e: 'net.badstatus', rc: '404' }, false, 0],
   ['a lost segment of a live stream', { e: 'net.badstatus', rc: '404' }, false, 1, { live_playback: '1' }],
   ['a refusal in a live stream', { e: 'net.badstatus', rc: '410' }, false, 0, { live_playback: '1' }],

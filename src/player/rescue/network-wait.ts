@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { isRefusal } from '../../base/net/xhr';
 import { nowMs } from '../../base/page/page-clock';
 import { RetryTimer } from '../../base/timing/retry-timer';
 import { PlayerTypes } from '../../base/values/player-numbers';
@@ -16,7 +17,7 @@ const SHORTEST_WAIT = 1000;
 function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean): boolean {
   if (errorCode.startsWith('manifest.')) return details.rc !== 400 && !details.successButUnplayable;
   const status = Number(details.rc);
-  const isPassing = details.e !== 'net.badstatus' || status >= 500 || (isLive && status === 404);
+  const isPassing = details.e !== 'net.badstatus' || !isRefusal(status) || (isLive && status === 404);
   return errorCode.endsWith('net.retryexhausted') && isPassing;
 }
 

@@ -1,3 +1,4 @@
+import { isRefusal } from '../../base/net/xhr';
 import { nowMs, runningMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import type { StreamTrack } from '../buffers/stream-track';
@@ -208,13 +209,13 @@ export class RequestFailures {
   }
 
   /**
-   * Whether the server refuses the media for good. A status of 500 or more counts as temporary, unless there are
-   * fallback formats, or these have failed, too.
+   * Whether the server refuses the media for good. A temporary failure also counts as such if there are fallback
+   * formats, or if these have failed, too.
    */
   private isRefused({ errorCode, responseStatus }: SegmentRequest): boolean {
     const { firstVideoAppendTime, formatSet } = this.loader;
     const isReplaceable = !!formatSet.fallback || (formatSet.isLastResort && !firstVideoAppendTime);
-    return errorCode === 'net.badstatus' && (responseStatus < 500 || isReplaceable);
+    return errorCode === 'net.badstatus' && (isRefusal(responseStatus) || isReplaceable);
   }
 
   /** Whether playback is waiting for the rest of a segment, but the track has switched to another format meanwhile. */

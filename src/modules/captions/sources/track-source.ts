@@ -1,6 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { addUrlParams } from '../../../base/net/query-strings';
 import { sendAjaxRequest } from '../../../base/net/requests';
+import { isRefusal } from '../../../base/net/xhr';
 import { RetryTimer } from '../../../base/timing/retry-timer';
 import { MAX_CAPTION_TRACKS } from '../../../base/values/list-limits';
 import type { AudioTrack, CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
@@ -91,7 +92,7 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
           if (request !== this.requests[0]) return;
           this.requests.shift();
           nextSilence = FIRST_SILENCE;
-          if (status >= 400 && status < 500) this.retryTimer.stop();
+          if (isRefusal(status)) this.retryTimer.stop();
           else this.retryTimer.startAfterFailure();
         },
       });
