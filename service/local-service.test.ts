@@ -5,6 +5,7 @@ import path from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '.';
+import { ChannelSession } from './screens/channel-session';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-service-'));
 const service = new LocalService({ projectDir: '.', buildDir, playerFolder: 'player-1' });
@@ -186,4 +187,25 @@ test('misbehaves as told: for the requests that fit, as often as told', async ()
       .slice(-6)
       .map(({ status }) => status),
   ).toEqual([200, 503, 200, 200, 0, 200]);
+});
+
+test('if each message of a TV ends the answer, the next message waits for the next request', () => {
+  const session = new ChannelSession(() => {});
+  session.open();
+  const read = (lastId: number) => {
+    const answer: string[] = [];
+    session.makeBackChannel(lastId, true)(
+      (text) => answer.push(String(text)),
+      () => answer.push('end'),
+    );
+    return answer;
+  };
+  const first = read(1);
+  session.send('pause');
+  session.send('play');
+  expect([first, read(2)]).toEqual([
+    ['15\n[[2,["pause"]]]', 'end'],
+    ['14\n[[3,["play"]]]', 'end'],
+  ]);
+  session.end();
 });

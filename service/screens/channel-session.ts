@@ -56,7 +56,11 @@ export class ChannelSession {
 
   private write(backChannel: BackChannel, arrays: unknown[]): void {
     backChannel.write(frame(arrays));
-    if (backChannel.endsAfterEach) backChannel.end();
+    if (!backChannel.endsAfterEach) return;
+    backChannel.end();
+    // Later messages wait for the next request: this answer has ended, although its connection is still open.
+    this.backChannel = undefined;
+    this.waitForBackChannel();
   }
 
   private waitForBackChannel(): void {

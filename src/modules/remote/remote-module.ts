@@ -19,7 +19,9 @@ import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
 import { CAST_RECEIVER_KEY, type Receiver, SecondScreenClient } from './client/second-screen-client';
-import { storeSessionPageVideoId } from './client/stored-session';
+
+import { getSessionPageVideoId, storeSessionPageVideoId } from './client/stored-session';
+
 import { ConnectReason, DisconnectReason, type DivanixConnection, ProxyState } from './connection/divanix-connection';
 import { RemotePlayerState } from './connection/remote-player-context';
 import { RemotePlayerProxy } from './connection/remote-player-proxy';
@@ -27,6 +29,12 @@ import { type LaunchParams, makeLaunchParams } from './launch-params';
 import { PlayOnMenuItem } from './play-on-menu-item';
 import { RemotePlayerController, type RemotePresentation } from './remote-player-controller';
 import { describeStatus, RemoteStatusOverlay } from './status-overlay';
+
+/**
+ * The modules of all players in the page. They share one connection, which only one of them uses. The last one gets the
+ * device that the viewer chooses in the cast platform's list.
+ */
+const pageModules = new Set<RemoteModule>();
 
 /**
  * Lets the viewer choose a TV or another screen. While that screen plays, the module is loaded, and the player is its
@@ -54,7 +62,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   constructor(api: PlayerModuleApi) {
     super(api);
+    pageModules.add(this);
     this.addDisposeCallback(() => {
+      pageModules.delete(this);
       unsubscribeGlobalKeys(this.topicKeys);
       this.proxy?.dispose();
     });
@@ -88,11 +98,13 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     });
     subscribe('zv-remote-connection-change', () => this.onConnectionChange());
     subscribe('zv-remote-receiver-availability-change', () => this.refreshReceivers());
-    subscribe('zv-remote-auto-connect', () => this.goOnWithClient());
-    subscribe('zv-remote-receiver-resumed', () => {
-      this.currentReceiver = client.getCurrentReceiver() ?? this.localReceiver;
+    subscribe('zv-remote-auto-connect', () => {
+      if (this.getsCastDevice()) this.goOnWithClient();
     });
-    this.goOnWithClient();
+    subscribe('zv-remote-receiver-resumed', () => {
+      if (this.getsCastDevice()) this.currentReceiver = client.getCurrentReceiver() ?? this.localReceiver;
+    });
+    if (!this.isScreenTaken()) this.goOnWithClient();
     this.refreshReceivers();
     if (!this.isAwaitingScreen()) this.releaseHold();
   }
@@ -126,6 +138,14 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.api.application.events.raiseApiEvent('onQrxReceiversChange');
   }
 
+  /** Whether another player of the page uses the screen. */
+  private isScreenTaken(): boolean {
+    const user = [...pageModules].find(({ currentReceiver, localReceiver }) => currentReceiver !== localReceiver);
+    const videoId = getSessionPageVideoId();
+    // After a reload, the page's first player has connected, even if the screen was this player's.
+    return !!user && (user.mainVideo.videoId === videoId || this.mainVideo.videoId !== videoId);
+  }
+
   /** Uses the screen that an earlier page of the tab had, or that the viewer has chosen in the cast platform's list. */
   private goOnWithClient(): void {
     const receiver = this.client.getCurrentReceiver();
@@ -133,9 +153,20 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   }
 
   private chooseReceiver(receiver: Receiver): void {
-    if (receiver.key === CAST_RECEIVER_KEY) this.cast.requestCastSelector();
+    if (receiver.key === CAST_RECEIVER_KEY) this.openCastList();
     else if (receiver.key === this.localReceiver.key) this.client.stopConnection();
     else if (receiver.key !== this.currentReceiver.key) this.playOn(receiver);
+  }
+
+  private openCastList(): void {
+    // Makes this module the last one.
+    pageModules.delete(this);
+    pageModules.add(this);
+    this.cast.requestCastSelector();
+  }
+
+  private getsCastDevice(): boolean {
+    return [...pageModules].pop() === this;
   }
 
   private playOn(receiver: Receiver): void {
@@ -357,7 +388,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
         return this.loaded ? this.currentReceiver : this.localReceiver;
       case 'quickCast': {
         const isOnlyChoice = this.receivers.length === 2 && this.receivers[1].key === CAST_RECEIVER_KEY;
-        if (isOnlyChoice && value) this.cast.requestCastSelector();
+        if (isOnlyChoice && value) this.openCastList();
         return isOnlyChoice;
       }
     }

@@ -230,6 +230,19 @@ test('a screen of an earlier page has less time: the video waits for it', () => 
   expect(connection.getProxyState()).toBe(ProxyState.Gone);
 });
 
+test('a later page keeps trying to reach its screen, and asks one that comes late what it plays', () => {
+  connection.connect(ConnectReason.Resumed);
+  server.last.end(503);
+  vi.advanceTimersByTime(1000);
+  server.open();
+  expect(connection.getProxyState()).toBe(ProxyState.Connecting);
+  server.tell('divanixStatus', { devices: '[]' });
+  server.tell('divanixStatus', { devices: tv });
+  server.acknowledge();
+  expect(server.last.body).toContain('getNowPlaying');
+  expect(states).toEqual([ProxyState.Connected]);
+});
+
 test('comes back after a cut, unless the screen is gone by then', () => {
   connect();
   server.backChannel.end(503);

@@ -48,6 +48,9 @@ const log = (message: string) => writeDebugLog('conn', message);
  */
 const patience = { [ConnectReason.Resumed]: 5000, [ConnectReason.ChosenByUser]: 20_000 };
 
+/** Milliseconds until a failed channel is opened again while the viewer's video waits for a resumed screen. */
+const RESUME_DELAY = 1000;
+
 /** Milliseconds after which a screen that doesn't report its state is asked again. */
 const ANSWER_PATIENCE = 5000;
 
@@ -63,6 +66,9 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   /** Whether the channel has broken and will be opened again. */
   private isReconnecting = false;
   private isEnding = false;
+  private isResumed = false;
+  /** Whether a resumed screen wasn't there when the channel opened. */
+  private isLate = false;
   /** Whether a `VideoWithdrawal` has taken over the channel. */
   private isWithdrawn = false;
   /** Id of a video that was chosen on this page, until the screen confirms it. Empty if the page has stopped the video. */
@@ -76,6 +82,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
 
   /** Ends the connection if the screen doesn't report in time that it is there. */
   private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'));
+  private readonly resumeTimer = this.makeTimer(() => this.reconnect(), RESUME_DELAY);
   private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
   /** Ends the connection if a screen that was cut off while it played doesn't come back. */
   private readonly absenceTimer = this.makeTimer(() => this.giveUp('The screen is gone.'), 4000);
@@ -128,7 +135,13 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       log('Connecting without params');
       this.channel.connect(undefined, reason, session);
     }
+    this.isResumed = reason === ConnectReason.Resumed;
     this.connectingTimer.start(patience[reason]);
+  }
+
+  /** Whether the viewer's video waits for this screen, to which an earlier page was connected. */
+  private isResuming(): boolean {
+    return this.isResumed && this.connectingTimer.isActive();
   }
 
   private adoptLaunchParams({ listId, videoId, index, currentTime }: LaunchParams): void {
@@ -140,6 +153,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
 
   getProxyState(): ProxyState {
     if (this.isEnding) return ProxyState.Gone;
+    if (this.isResuming()) return ProxyState.Connecting;
     if (this.channel.reconnectTimer.isActive() || this.absenceTimer.isActive()) return ProxyState.Reconnecting;
     const isConnected = this.channel.isOpen() && !this.connectingTimer.isActive();
     return isConnected ? ProxyState.Connected : ProxyState.Connecting;
@@ -236,14 +250,17 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   handleScreenStatus(isPresent: boolean): void {
     if (isPresent) {
       this.unansweredVideoId = '';
-      const wasAbsent = this.absenceTimer.isActive();
+      const wasAbsent = this.absenceTimer.isActive() || this.isLate;
+      this.isLate = false;
       for (const timer of [this.connectingTimer, this.waitingTimer, this.absenceTimer]) timer.stop();
       if (!this.channel.isOpen()) return;
       this.publish('proxyStateChange', ProxyState.Connected);
       this.send('getSubtitlesTrack');
       if (wasAbsent) this.send('getNowPlaying');
-    } else if (!this.connectingTimer.isActive()) {
-      // While `connectingTimer` runs, the screen may still join.
+    } else if (this.connectingTimer.isActive()) {
+      // The screen may still join. A resumed one then has to be asked what it plays.
+      this.isLate = this.isResumed;
+    } else {
       this.handleAbsence();
     }
   }
@@ -307,7 +324,8 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.isReconnecting = true;
     this.absenceTimer.stop();
     log(`Channel error: ${code} with reconnection in ${timeout} ms`);
-    this.publish('proxyStateChange', ProxyState.Reconnecting);
+    if (this.isResuming()) this.resumeTimer.start();
+    else this.publish('proxyStateChange', ProxyState.Reconnecting);
   }
 
   private onMessage(message: ChannelMessage): void {
