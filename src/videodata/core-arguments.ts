@@ -87,6 +87,7 @@ export const coreArguments: ArgumentTable<VideoRecord> = [
   ['ismb', 'initialMaxBitrate', numberIfGiven],
   ['audio_only', 'audioOnly', flag],
   ['aac_high', 'aacHigh', flag],
+  ['audio_track_id', 'audioTrackId', text],
   ['relative_loudness', 'relativeLoudness', number],
   ['partial_spherical', 'isPartialSpherical', setIfGiven],
   ['fflags', 'sphericalEnabledByFlags', isSphericalEnabled],

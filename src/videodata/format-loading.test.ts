@@ -42,6 +42,13 @@ describe('the formats of the sample', () => {
 
     video.audioFormat = video.formatSet?.audioInfos[0];
     expect(video.getAudioTrack()).toBe(track);
+    // The chosen track stays when the video is loaded again, and when its formats are replaced.
+    const reloaded = await load({ ...sampleArgs(), audio_track_id: track.languageInfo.id });
+    expect(reloaded.getAudioTrack()).toEqual(track);
+    reloaded.audioFormat = video.formatSet?.videoInfos[0];
+    expect(reloaded.getAudioTrack()).toEqual(track);
+    const withoutIds = String(sampleArgs().adaptive_fmts).replace(/audio_track_id=/g, '');
+    expect((await load({ ...sampleArgs(), adaptive_fmts: withoutIds })).getAudioTrack().id).toBe('und');
   });
 
   test.each<[string, PlayerArgs, boolean]>([

@@ -118,13 +118,17 @@ export function getAvailableAudioTracks(record: VideoRecord): AudioTrack[] {
   return audioTracks.length ? audioTracks : (record.hlsAudioTracks ?? []);
 }
 
-/** Returns the audio track that is playing. */
+/** Returns the audio track that is playing. Before the start, and after a change of the formats, returns the chosen one. */
 export function getAudioTrack(record: VideoRecord): AudioTrack {
-  const { audioFormat, hlsAudioTracks, defaultAudioTrack } = record;
+  const { audioFormat, audioTrackId, hlsAudioTracks, defaultAudioTrack } = record;
+  const tracks = getAvailableAudioTracks(record);
+  // Tracks may have no id, so nothing is searched for before one is chosen.
+  const isChosen = ({ languageInfo }: AudioTrack) => audioTrackId !== '' && languageInfo.id === audioTrackId;
+  const chosenTrack = tracks.find(isChosen) ?? defaultAudioTrack;
   if (audioFormat && !isHlsFormat(audioFormat)) {
-    return getAvailableAudioTracks(record).find((track) => track.id === audioFormat.id) ?? defaultAudioTrack;
+    return tracks.find((track) => track.id === audioFormat.id) ?? chosenTrack;
   }
-  if (!hlsAudioTracks) return defaultAudioTrack;
+  if (!hlsAudioTracks) return chosenTrack;
   record.hlsAudioTrack ??= hlsAudioTracks.find((track) => track.languageInfo.isDefault) ?? hlsAudioTracks[0];
   return record.hlsAudioTrack;
 }

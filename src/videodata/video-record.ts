@@ -98,6 +98,8 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   initialMaxBitrate = 0;
   audioOnly = false;
   aacHigh = false;
+  /** Id of the audio track that the viewer has chosen. It outlasts other formats and a reload. */
+  audioTrackId = '';
   /** How many decibels the video is louder than normal. NaN if unknown. */
   relativeLoudness = NaN;
   sphericalEnabledByFlags = false;

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
+import { AudioTrack, LanguageInfo } from '../../media/language-tracks';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
 
@@ -33,12 +34,13 @@ test('a loaded video plays, a cued one waits, and the host hears of both', () =>
   expect(application.takeRaised('onError')).toEqual([[2]]);
 });
 
-test('a reload goes on where the video was, keeps its list, and is not repeated while it runs', () => {
+test('a reload goes on where the video was, keeps its list and its sound, and is not repeated while it runs', () => {
   const { loading, players, playlists } = start();
   playlists.replacePlaylist({ list: 'PLx', video: [{ encrypted_id: 'a' }], fetch: 0 });
   loading.loadVideoFromVars({ video_id: 'a', oauth_token: 't', reload_count: 2 }, PlayerTypes.Main, true);
   const player = players.mainPlayer;
   vi.spyOn(player.seeking, 'getCurrentTime').mockReturnValue(12.5);
+  player.quality.setAudioTrack(new AudioTrack('140.1', new LanguageInfo('German', 'de.1', false)));
   const load = vi.spyOn(loading, 'loadVideoIntoPlayer').mockReturnValue(true);
   player.publish('signatureexpired');
   loading.reloadVideo('signature');
@@ -46,6 +48,7 @@ test('a reload goes on where the video was, keeps its list, and is not repeated 
   expect(load.mock.calls[0][0]).toMatchObject({
     videoId: 'a',
     startSeconds: 12.5,
+    audioTrackId: 'de.1',
     oauthToken: 't',
     isAutoplay: true,
     reloadCount: 3,

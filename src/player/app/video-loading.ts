@@ -293,6 +293,7 @@ function buildReloadVars({ live, playerType, seeking, videoData }: VideoPlayer, 
     vars.resume = '1';
   }
   if (videoData.endSeconds) vars.endSeconds = videoData.endSeconds;
+  if (videoData.audioTrackId) vars.audio_track_id = videoData.audioTrackId;
   if (videoData.vvtToken) vars.vvt = videoData.vvtToken;
   if (videoData.vssCredentialsToken) {
     vars.vss_credentials_token = videoData.vssCredentialsToken;

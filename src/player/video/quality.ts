@@ -168,6 +168,7 @@ export class Quality {
   setAudioTrack(track: AudioTrack): void {
     const { player } = this;
     if (player.isDisposed() || player.states.state.isError()) return;
+    player.videoData.audioTrackId = track.languageInfo.id;
     if (player.videoData.formatSet?.isAdaptive()) player.resources.loader?.selectAudioTrack(track.id);
     else this.selectHlsTrack(track);
   }

@@ -6,6 +6,7 @@ import type { AdsManager } from '../ads-manager';
 import { createAdsManager } from '../create-ads-manager';
 import { FakeAdPlayer } from '../video/fake-ad-player';
 import '../../ui/ad-overlays.css';
+import '../../ui/ad-popups.css';
 
 const track = (id: string, event: string) => `<Tracking event="${event}">http://ads.test/${id}/${event}</Tracking>`;
 
@@ -129,6 +130,15 @@ test.each([
   expect(() => startAds(ad)).toThrow('fits the ad slot');
   expect(pings).toEqual(['a/error501']);
   expect(find('#ads').childElementCount).toBe(0);
+});
+
+test.each([
+  ['beside a short text', '<div style="width:100%">Tea</div>', false],
+  ['on a wider ad', '<div style="width:300px">Tea</div>', true],
+])('the buttons stand %s', (_, markup, isOnAd) => {
+  startAds(makeMarkupAd(markup));
+  const ad = find('.adDisplay > :first-child').getBoundingClientRect();
+  expect(find('.overlays-action-tray').getBoundingClientRect().left < ad.right).toBe(isOnAd);
 });
 
 test.each(['Test', 'ADLUME'])('of an overlay of %s without content nothing is drawn or counted', (system) => {

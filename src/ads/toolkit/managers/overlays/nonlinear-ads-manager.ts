@@ -24,6 +24,8 @@ import { announceView, OverlayFrame } from './overlay-frames';
 const UNFIT_LOG_ID = 38;
 /** From this width in pixels on, an overlay leaves no room for buttons beside it. */
 const WIDE_OVERLAY = 728;
+/** Width in pixels. The buttons would cover most of a narrower overlay, such as a short text without a size. */
+const NARROW_OVERLAY = 100;
 
 /** Shows an ad over the content, which plays on. */
 export class NonlinearAdsManager extends AdsManager {
@@ -228,6 +230,7 @@ export class NonlinearAdsManager extends AdsManager {
     const { displayElement } = frame;
     const content = adsSdkSettings.servicePlayerMode ? displayElement.firstElementChild : null;
     const overlay = getElementBounds(content ?? displayElement);
+    setElementClass(displayElement, 'narrow-overlay-ad', overlay.width > 0 && overlay.width < NARROW_OVERLAY);
     if (overlay.width + extraWidth <= room.width && overlay.height + extraHeight <= room.height) return undefined;
     const fields = {
       ...(currentAd?.adsRequest && { pid: getLatencyLogger().publisherId }),
