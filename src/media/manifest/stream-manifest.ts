@@ -158,11 +158,13 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     try {
       const { withCredentials } = this;
       const options: RequestOptions = { method: 'GET', format: 'RAW', withCredentials, timeout: REQUEST_TIME_LIMIT };
-      const send = () => sendManifestRequest(url || this.sourceUrl, options, attempts);
-      request = await send();
+      const address = url || this.sourceUrl;
+      request = await sendManifestRequest(address, options, attempts);
       // Some networks answer with a page of their own, or with only a part of the file. In that case, requests it once
       // more. A refresh, which has only one attempt, is repeated anyway.
-      if (attempts !== 1 && !/<\/(\w+:)?MPD>/.test(request.responseText)) request = await send();
+      if (attempts !== 1 && !/<\/(\w+:)?MPD>/.test(request.responseText)) {
+        request = await sendManifestRequest(address, options, 1);
+      }
       if (!getManifestReaders()) await waitForManifestReaders();
     } catch (error) {
       return this.onManifestLoadError(error as { request?: XMLHttpRequest });

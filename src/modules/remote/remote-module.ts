@@ -15,13 +15,12 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { Layer } from '../../player/view/layers';
+import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
 import { CAST_RECEIVER_KEY, type Receiver, SecondScreenClient } from './client/second-screen-client';
-
 import { getSessionPageVideoId, storeSessionPageVideoId } from './client/stored-session';
-
 import { ConnectReason, DisconnectReason, type DivanixConnection, ProxyState } from './connection/divanix-connection';
 import { RemotePlayerState } from './connection/remote-player-context';
 import { RemotePlayerProxy } from './connection/remote-player-proxy';
@@ -88,7 +87,8 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   create(): void {
     const { api, client } = this;
     const video = this.describeVideo();
-    this.openedVideoId = video?.videoId;
+    // This module may load late, when another video plays already.
+    this.openedVideoId = getVideoIdFromArgs(api.application.launchConfig.args) || video?.videoId;
     client.initialize(getPlayerConfig(api).isEmbeddedPage(), video);
     const subscribe = (topic: string, callback: (argument: never) => void) =>
       this.topicKeys.push(subscribeGlobalTopic(topic, callback));

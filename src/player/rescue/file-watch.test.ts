@@ -126,18 +126,22 @@ describe('a file that fails', () => {
   });
 
   test.each([
-    ['the server refuses the old one', 403, 'video/mp4'],
-    ['the file is a playlist', 200, 'application/x-mpegURL'],
-  ])('gets a new address if %s, but only once at the same place', async (_, status, type) => {
+    ['the server refuses the old one', 403, 'video/mp4', 1],
+    ['a playlist has failed twice', 200, 'application/x-mpegURL', 2],
+  ])('gets a new address if %s, but only once at the same place', async (_, status, type, failures) => {
     const request = vi.spyOn(made.player.infoRequests, 'requestVideoInfo').mockImplementation(() => {});
     made.player.videoData.videoFormat = createFormatFromMimeType(type, 'medium', '18');
     answer(status);
-    await fail();
+    for (let i = 0; i < failures; i++) {
+      expect(request).not.toHaveBeenCalled();
+      await fail();
+    }
     // If somebody presses play before the new address has come, the old one fails again.
     made.player.playback.playVideo();
     await fail();
-    expect([request.mock.calls.length, getError()]).toEqual([1, undefined]);
+    expect([request.mock.calls.length, made.page.video.getAttribute('src'), getError()]).toEqual([1, null, undefined]);
     made.player.addressRenewal.cancel();
+    made.player.recovery.restorePlayback();
     await fail();
     expect([request.mock.calls.length, getError()]).toEqual([1, 'fmt.unplayable']);
   });

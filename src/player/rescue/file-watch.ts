@@ -60,6 +60,8 @@ export class FileWatch extends Disposable {
   private failureCount = 0;
   /** The position at which the file last failed although the server has it. */
   private doubtfulTime = Number.NaN;
+  /** Whether the file has got a new address since it first failed at that position. */
+  private isRenewed = false;
   private readonly onOnline = () => this.askAgain();
 
   constructor(private readonly player: PlayerContext) {
@@ -170,19 +172,42 @@ export class FileWatch extends Disposable {
   }
 
   private onAnswer(element: MediaElement, status: number): void {
-    // The file is requested again as soon as its new address is known.
-    if (this.player.addressRenewal.isUnderWay()) return;
+    const { addressRenewal, elementEvents } = this.player;
+    if (addressRenewal.isUnderWay()) {
+      // The file is requested again with its new address. Until then, the failed element must not keep the old one: it
+      // wouldn't load the same address again.
+      element.stopAndUnload();
+      return;
+    }
     if (status >= FAILURE && !isRefusal(status)) {
       if (this.failureCount < TRIES) this.timer.start(FIRST_WAIT * 2 ** this.failureCount++);
       else this.giveUp({ server: '1' });
-    } else if ((status < FAILURE || status === FORBIDDEN) && this.isFirstFailureHere()) {
-      // The address may be valid no longer, for instance because the device has changed to another network. If the file
-      // is a playlist, the answer shows nothing about the addresses in it.
-      this.askAgain(status === FORBIDDEN || this.isPlaylist());
+      return;
+    }
+    const isFirstFailure = this.isFirstFailureHere();
+    if (isFirstFailure) this.isRenewed = false;
+    if (status < FAILURE && isFirstFailure) {
+      this.askAgain();
+    } else if (this.isAddressDoubtful(status)) {
+      this.isRenewed = true;
+      this.player.recovery.keepPosition();
+      element.stopAndUnload();
+      addressRenewal.start();
     } else {
       this.state = FileState.Broken;
-      this.player.elementEvents.onFinalError(element);
+      elementEvents.onFinalError(element);
     }
+  }
+
+  /**
+   * Whether the service may have a valid address for the file, for instance because the device has changed to another
+   * network. If the file is a playlist, its status shows nothing about the addresses in it.
+   */
+  private isAddressDoubtful(status: number): boolean {
+    const { addressRenewal, videoData } = this.player;
+    const isSuspect = status === FORBIDDEN || (status < FAILURE && this.isPlaylist());
+    const isFromService = videoData.videoId && !videoData.externalMedia;
+    return isSuspect && !this.isRenewed && !!isFromService && addressRenewal.isWorthTrying();
   }
 
   /** Shows the playback as buffering, because a failed element stops without an event. */
@@ -209,13 +234,12 @@ export class FileWatch extends Disposable {
     this.player.recovery.onPlaybackError(new PlaybackError('progressive.net.retryexhausted', true, details));
   }
 
-  private askAgain(isAddressDoubtful = false): void {
-    const { addressRenewal, mediaElement, recovery } = this.player;
+  private askAgain(): void {
+    const { mediaElement, recovery } = this.player;
     if (!mediaElement) return;
     recovery.keepPosition();
     mediaElement.stopAndUnload();
-    if (isAddressDoubtful && addressRenewal.isWorthTrying()) addressRenewal.start();
-    else recovery.restorePlayback();
+    recovery.restorePlayback();
   }
 
   protected override releaseResources(): void {
