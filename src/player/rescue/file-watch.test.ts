@@ -146,6 +146,13 @@ describe('a file that fails', () => {
     expect([request.mock.calls.length, getError()]).toEqual([1, 'fmt.unplayable']);
   });
 
+  test('is given up at once if it is on another site, which refuses it', async () => {
+    made.player.videoData.externalMedia = [{ url: 'https://ads.example/a.mp4' }];
+    answer(403);
+    await fail();
+    expect(getError()).toBe('fmt.unplayable');
+  });
+
   test('is only paused in the background, where systems take media away', async () => {
     vi.spyOn(made.player, 'isPageBackground').mockReturnValue(true);
     answer(404);
