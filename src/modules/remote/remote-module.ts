@@ -289,8 +289,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   }
 
   /** Loads the page's video here again. The page's list and the language of the captions stay. */
-  private cueVideo(startSeconds: number): void {
-    const { author, title, videoId } = this.mainVideo;
+  private cueVideo(time: number): void {
+    const { author, lengthSeconds, title, videoId } = this.mainVideo;
+    // Some screens report the end as the position of an unstarted video. The play button starts it from the beginning.
+    const startSeconds = lengthSeconds > 0 && time >= lengthSeconds ? 0 : time;
     const captions = this.api.getOption('captions', 'track') as { languageCode?: string } | null;
     const videoData = new VideoData({ videoId, title, author, startSeconds, cc_lang_pref: captions?.languageCode });
     this.api.application.loading.cueVideoData(videoData, PlayerTypes.Main);

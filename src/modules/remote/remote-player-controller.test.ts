@@ -141,10 +141,17 @@ test('what the screen plays next by itself gives way to a list that only the pag
   });
   expect(calls).toEqual([0, 0, 0, 1]);
 
+  // Some screens report right after the end that the video is unstarted.
+  for (const playerState of [RemotePlayerState.Ended, RemotePlayerState.Unstarted]) {
+    connection.report({ videoId: 'v', playerState });
+  }
+  vi.advanceTimersByTime(0);
+  expect(moveOn).toHaveBeenCalledTimes(2);
+
   connection.report({ videoId: 'v', playerState: RemotePlayerState.Ended });
   application.loading.cueVideoFromVars({ playlist: 'x,y', fetch: '0' });
   vi.advanceTimersByTime(0);
-  expect(moveOn).toHaveBeenCalledOnce();
+  expect(moveOn).toHaveBeenCalledTimes(2);
 });
 
 test('of a shuffled list the screen is told and tells places in the order of the items', () => {

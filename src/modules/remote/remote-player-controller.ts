@@ -314,7 +314,8 @@ export class RemotePlayerController extends Disposable {
   /** Starts the next video of a list that only the page knows. Through all other lists the screen moves by itself. */
   private onVideoEnd(): void {
     const { playlists, reactions } = this.api.application;
-    const hasEnded = this.presentation.presentingState.hasStateFlag(StateFlag.Ended);
+    // Some screens report right after the end that the video is unstarted.
+    const hasEnded = this.presentation.presentingState.hasStateFlag(StateFlag.Ended | StateFlag.Unstarted);
     const isOver = hasEnded || !this.isRemotePlayingMainVideo();
     if (isOver && !playlists.isQueueOnScreen() && playlists.playlist?.hasNext()) reactions.moveOn();
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { createTimeRanges } from '../../media/time-ranges';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { makeTestPlayer, type TestPlayer } from './test-player';
@@ -222,4 +223,17 @@ describe('the start position', () => {
     page.raise('canplay');
     expect(play).toHaveBeenCalledOnce();
   });
+});
+
+test.each([
+  ['an ad that has never played fails', PlayerTypes.Ad, true],
+  ['a video is only paused', PlayerTypes.Main, false],
+])('if a page in the background gets no media, %s', (_, playerType, isError) => {
+  const { page, player } = start();
+  Object.assign(player, { playerType });
+  vi.spyOn(player, 'isPageBackground').mockReturnValue(true);
+  vi.spyOn(player.recovery, 'tryRestartPlayback').mockReturnValue(false);
+  vi.spyOn(player.fileWatch, 'isServerSuspected').mockReturnValue(false);
+  page.raise('error', { error: { code: 4 } });
+  expect(player.states.state.isError()).toBe(isError);
 });

@@ -2,6 +2,7 @@ import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { translateMessage } from '../../base/page/message-table';
 import { nowMs } from '../../base/page/page-clock';
 import { isSafari } from '../../base/page/user-agent';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { HAVE_FUTURE_DATA, type MediaElement, type MediaEvent } from '../../media/element/media-element';
 import { getGpuRendererName, getMediaElementErrorCode, type PlayerErrorInfo } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
@@ -226,8 +227,10 @@ export class ElementEvents {
    * showing an error, and returns true.
    */
   private isTakenAway(element: MediaElement): boolean {
-    const { playback, states } = this.player;
+    const { playback, playerType, states, videoData } = this.player;
     if (element.getErrorCode() !== UNPLAYABLE || !this.player.isPageBackground()) return false;
+    // The file of an ad that has never played is missing. The ad must fail, or the video would never follow.
+    if (playerType === PlayerTypes.Ad && !videoData.playbackStarted) return false;
     playback.stopVideo();
     states.markDomPaused('unplayable');
     return true;

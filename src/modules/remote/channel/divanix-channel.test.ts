@@ -152,6 +152,14 @@ test('a channel that has worked is opened again after one refusal', () => {
   expect(channel.reconnectTimer.isActive()).toBe(false);
 });
 
+test('the channel of an earlier page is opened again after one refusal, too', () => {
+  const resumed = new DivanixChannel('/bc', params);
+  resumed.connect(undefined, 0, { firstTestResults: [''], secondTestResults: false, sessionId: 'old', arrayId: 3 });
+  server.last.end(401);
+  expect(resumed.reconnectTimer.isActive()).toBe(true);
+  resumed.dispose();
+});
+
 test('of the commands that were lost with their channel, those that still matter are sent again', () => {
   server.open();
   for (const command of ['setPlaylist', 'pause']) channel.sendMessage(command);

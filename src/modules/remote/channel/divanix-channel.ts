@@ -90,6 +90,8 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.reconnectTimer.stop();
     this.connectParams = connectParams;
     this.connectReason = reason;
+    // The channel of an earlier page has worked, so a single refusal doesn't end it here, either.
+    if (session && !reason) this.hasAnswered = true;
     const resumed = previous ? { sessionId: previous.sessionId, arrayId: previous.lastArrayId } : session;
     if (resumed?.sessionId) {
       this.params.OSID = resumed.sessionId;
