@@ -157,6 +157,9 @@ test('the channel of an earlier page is opened again after one refusal, too', ()
   resumed.connect(undefined, 0, { firstTestResults: [''], secondTestResults: false, sessionId: 'old', arrayId: 3 });
   server.last.end(401);
   expect(resumed.reconnectTimer.isActive()).toBe(true);
+  resumed.reconnectTimer.fireIfActive();
+  server.last.end(401);
+  expect(resumed.reconnectTimer.isActive()).toBe(false);
   resumed.dispose();
 });
 

@@ -183,6 +183,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     const isRefused = code === ChannelError.RequestFailed && status === 401;
     // The screen plays on while this channel is refused. So a channel that has worked is opened again once.
     if (!isRefused || this.hasAnswered) this.reconnectTimer.start();
+    else this.reconnectTimer.stop();
     if (isRefused) this.hasAnswered = false;
     this.publish('handlerError', code);
   }
