@@ -123,8 +123,8 @@ export function getAudioTrack(record: VideoRecord): AudioTrack {
   const { audioFormat, audioTrackId, hlsAudioTracks, defaultAudioTrack } = record;
   const tracks = getAvailableAudioTracks(record);
   // Tracks may have no id, so nothing is searched for before one is chosen.
-  const isChosen = ({ languageInfo }: AudioTrack) => audioTrackId !== '' && languageInfo.id === audioTrackId;
-  const chosenTrack = tracks.find(isChosen) ?? defaultAudioTrack;
+  const chosenTrack =
+    (audioTrackId && tracks.find(({ languageInfo }) => languageInfo.id === audioTrackId)) || defaultAudioTrack;
   if (audioFormat && !isHlsFormat(audioFormat)) {
     return tracks.find((track) => track.id === audioFormat.id) ?? chosenTrack;
   }

@@ -143,7 +143,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const user = [...pageModules].find(({ currentReceiver, localReceiver }) => currentReceiver !== localReceiver);
     const videoId = getSessionPageVideoId();
     // After a reload, the page's first player has connected, even if the screen was this player's.
-    return !!user && (user.mainVideo.videoId === videoId || this.mainVideo.videoId !== videoId);
+    return !!user && (user.openedVideoId === videoId || this.openedVideoId !== videoId);
   }
 
   /** Uses the screen that an earlier page of the tab had, or that the viewer has chosen in the cast platform's list. */
