@@ -10,7 +10,7 @@ import { type CaptionOptions, captionSamples } from './captions';
 import { cardSamples } from './card-samples';
 import { channelSamples } from './channel-samples';
 import { endscreenSamples } from './endscreen-samples';
-import { makeLadderSamples } from './ladders/ladder-samples';
+import { getRealBitrate, makeLadderSamples } from './ladders/ladder-samples';
 import { listedVideos } from './lists';
 import { LiveEvent, makeLiveSamples } from './live-samples';
 import { LiveSource, SEGMENT_SECONDS } from './live-source';
@@ -115,7 +115,7 @@ export class Catalogue {
     const webm = adaptive.filter(({ type }) => type.includes('/webm'));
     const live = adaptive
       .filter(({ type }) => type.includes('/mp4'))
-      .map((format) => ({ ...format, target_duration_sec: SEGMENT_SECONDS }));
+      .map((format) => ({ ...format, bitrate: getRealBitrate(format), target_duration_sec: SEGMENT_SECONDS }));
     this.videos = new Map([
       [sampleVideoId, { title: 'Clock, colours & tones', adaptive, progressive, captions: {} }],
       ['zvSampleVp9', { title: 'Clock in VP9 and Opus', adaptive: webm, progressive: [] }],

@@ -1,5 +1,7 @@
 import { type Answer, badRequest, noContent, notFound } from './answers';
 import { writeLiveText } from './caption-files';
+import type { AdaptiveFormat } from './catalogue';
+import { growPicture, growSound } from './ladders/grown-segment';
 
 export const SEGMENT_SECONDS = 4;
 const SEGMENT_MS = 1000 * SEGMENT_SECONDS;
@@ -15,6 +17,8 @@ const BREAK_NOTICE = 8000;
 const BREAK_NOTICES = 2;
 /** Bytes in an "emsg" box before its message. They are all 0 here. */
 const EMSG_FIELDS = 22;
+
+type LiveFormat = Pick<AdaptiveFormat, 'type' | 'bitrate'>;
 
 /** A live stream that repeats the sample clip for ever. Its segments are requested by number. */
 export class LiveSource {
@@ -35,7 +39,7 @@ export class LiveSource {
    * newest. The answer waits until the segment is complete, and until `openTime`. Without a `file`, the segment holds
    * captions.
    */
-  answer({ type }: { type: string }, file: Buffer | undefined, { searchParams }: URL, openTime = 0): Answer {
+  answer(format: LiveFormat, file: Buffer | undefined, { searchParams }: URL, openTime = 0): Answer {
     const now = Date.now();
     const answerTime = Math.max(now, openTime);
     const n = Number(searchParams.get('sq') ?? this.getHead(answerTime) - Number(searchParams.get('headm')));
@@ -46,14 +50,14 @@ export class LiveSource {
     const sendTime = Math.max(answerTime, endTime);
     return {
       status: 200,
-      type: type.split(';')[0],
+      type: format.type.split(';')[0],
       headers: {
         'X-Head-Seqnum': String(this.getHead(sendTime)),
         'X-Walltime-Ms': String(sendTime),
         // The next request for the newest segment gets another one.
         ...(!searchParams.has('sq') && { 'Cache-Control': 'no-store' }),
       },
-      body: file ? this.makeSegment(file, n) : makeTextSegment(n),
+      body: file ? this.makeSegment(format, file, n) : makeTextSegment(n),
       delayMs: sendTime - now,
       // The encoder is still writing the newest segment when the service begins to send it.
       isUnsized: true,
@@ -87,15 +91,17 @@ export class LiveSource {
     return ['Cuepoint-Type: AD', 'Cuepoint-Event: EVENT_START', `Cuepoint-Playhead-Time-Sec: ${offset / 1000}`];
   }
 
-  private makeSegment(file: Buffer, n: number): Buffer {
+  /** Makes a segment as large as the format's bitrate says. */
+  private makeSegment({ type, bitrate }: LiveFormat, file: Buffer, n: number): Buffer {
     const sidx = file.indexOf('sidx') - 4;
     const timescale = file.readUInt32BE(sidx + 16);
     const entries = Array.from({ length: CLIP_SEGMENTS }, (_, i) => sidx + 40 + 12 * i);
     const entry = entries[n % CLIP_SEGMENTS]!;
     const earlierBytes = entries.filter((each) => each < entry).reduce((sum, each) => sum + file.readUInt32BE(each), 0);
     const start = sidx + file.readUInt32BE(sidx) + earlierBytes;
-    const size = file.readUInt32BE(entry);
-    const segment = Buffer.from(file.subarray(start, start + size));
+    const grow = type.startsWith('video') ? growPicture : growSound;
+    const clipSegment = file.subarray(start, start + file.readUInt32BE(entry));
+    const segment = grow(clipSegment, (SEGMENT_SECONDS * bitrate) / 8);
     // The box's name is followed by 4 bytes of version and flags, then by the segment's start time.
     segment.writeBigUInt64BE(BigInt(n * SEGMENT_SECONDS * timescale), segment.indexOf('tfdt') + 8);
 
@@ -109,7 +115,7 @@ export class LiveSource {
     return Buffer.concat([
       file.subarray(0, sidx),
       makeBox('emsg', Buffer.concat([Buffer.alloc(EMSG_FIELDS), Buffer.from(`${metadata.join('\r\n')}\r\n\r\n`)])),
-      makeBox('sidx', toUint32s(0, 1, timescale, 0, 0, 1, size, file.readUInt32BE(entry + 4), 0)),
+      makeBox('sidx', toUint32s(0, 1, timescale, 0, 0, 1, segment.length, file.readUInt32BE(entry + 4), 0)),
       segment,
     ]);
   }

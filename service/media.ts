@@ -19,7 +19,7 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   const live = catalogue.getVideo(id)?.live;
   // Segments of a live stream are requested by number. A range without a number stands for the stream's headers.
   const isHeader = searchParams.has('range') && !searchParams.has('sq');
-  if (live && format && !isHeader) {
+  if (live && format && 'bitrate' in format && !isHeader) {
     return catalogue.liveSource.answer(format, catalogue.readFile(format.file), url, live.startTime);
   }
   const data = format && (findLadderFile(format) ?? catalogue.readFile(format.file));

@@ -272,7 +272,7 @@ test.concurrent.for<[string, string[], Fault, Partial<PlaybackSettings>]>([
   ['headers of WebM', ['247', '251'], blank(), { videoItags: ['247', '243'], audioItag: '251' }],
   ['an init segment alone', ['137'], blank(0, 700), {}],
   ['media after the headers', ['137'], blank(980), {}],
-  ['newest live segments', ['137', '140'], blank(), { isLive: true }],
+  ['newest live segments', ['134', '140'], blank(), { isLive: true, videoItags: ['134', '133'] }],
   ['answers that never end', ['137', '140'], endless, {}],
 ])(
   'damaged answers cost neither playback nor quality: %s',

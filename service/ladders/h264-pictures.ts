@@ -14,7 +14,7 @@ const levels = [
 /** Pictures are numbered from 0 to 15, then from 0 again. */
 const FRAME_NUMBERS = 16;
 const FILLER_TYPE = 12;
-const MIN_FILLER_BYTES = 6;
+export const MIN_FILLER_BYTES = 6;
 
 /** Writes a still grey picture in H.264. Its data never has two zero bytes in a row, so nothing needs escaping. */
 export class H264Pictures {
@@ -63,11 +63,14 @@ export class H264Pictures {
 /** Writes a unit of H.264 data with its length, then fills the rest of `target` with a unit that decoders skip. */
 export function writePadded(unit: Buffer, target: Buffer): void {
   const start = target.writeUInt32BE(unit.length);
-  const fillerStart = start + unit.copy(target, start);
-  const fillerLength = target.length - fillerStart;
-  if (fillerLength < MIN_FILLER_BYTES) throw new Error(`${target.length} bytes are too few for a picture.`);
-  target.fill(0xff, target.writeUInt32BE(fillerLength - 4, fillerStart));
-  target[fillerStart + 4] = FILLER_TYPE;
+  writeFiller(target.subarray(start + unit.copy(target, start)));
+}
+
+/** Fills `target` with a unit that decoders skip. */
+export function writeFiller(target: Buffer): void {
+  if (target.length < MIN_FILLER_BYTES) throw new Error(`${target.length} bytes are too few for a unit.`);
+  target.fill(0xff, target.writeUInt32BE(target.length - 4));
+  target[4] = FILLER_TYPE;
   target[target.length - 1] = 0x80;
 }
 

@@ -15,6 +15,10 @@ interface Step {
 /** The bitrate that real services declare for sound. */
 const SOUND_BITRATE = 130_000;
 
+/** Returns the bits per second that real services declare for a format of the clip. */
+export const getRealBitrate = ({ itag, size }: Pick<AdaptiveFormat, 'itag' | 'size'>): number =>
+  size ? 1000 * h264.find((step) => step.itag === itag)!.kbps : SOUND_BITRATE;
+
 type Shape = Record<number, [width: number, height: number]>;
 
 const h264: Step[] = [
