@@ -12,10 +12,16 @@ import { SlowNetwork } from './slow-network.mjs';
 
 /**
  * The networks' speeds in kbit/s. `5000-700@15-5000@25` means: 5000 at first, 700 from second 15 on, and 5000 again
- * from second 25 on.
+ * from second 25 on. `live:` plays a live stream. `again:` stands for a second visit, after a first one on a fast
+ * network.
  */
-const networks = ['300', '600', '1200', '2500', '5000', '700-8000@25', '5000-700@15-5000@25', '1500-8000@20'];
-const networkPattern = /^\d+(-\d+@\d+)*$/;
+const networks = [
+  ...['300', '600', '1200', '2500', '5000', '700-8000@25', '5000-700@15-5000@25', '1500-8000@20'],
+  ...['live:700', 'live:1500', 'live:5000', 'again:700', 'again:1500'],
+];
+const networkPattern = /^(live:|again:)?\d+(-\d+@\d+)*$/;
+/** The speed of the first visit, and how many seconds it lasts. */
+const fastNetwork = { rate: 50_000, seconds: 8 };
 const delayMs = 40;
 /** Returns for how many seconds to measure: longer if the network's speed changes. */
 const getMeasuredSeconds = (/** @type {string} */ network) => (network.includes('@') ? 90 : 60);
@@ -25,6 +31,8 @@ const stopMs = 400;
 const atOnce = 3;
 const presets = /** @type {Record<string, string>} */ ({ '480p': 'large', '720p': 'hd720', '1080p': 'hd1080' });
 const clipSeconds = 100;
+/** The local service's live streams repeat segments of this length. */
+const segmentSeconds = 4;
 /** The clip's formats, with typical bitrates in kbit/s. */
 const videoFormats = [
   { itag: 160, size: '256x144', rate: 100 },
@@ -50,7 +58,7 @@ export async function measureNetworks(args) {
   const clone = args.find((arg) => !(arg in presets || networkPattern.test(arg)));
   provideChromium();
   const buildDir = path.join(projectDir, 'build/bench-networks');
-  const mediaDir = path.join(buildDir, 'media');
+  const mediaDir = path.join(buildDir, `media-${segmentSeconds}s`);
   mkdirSync(buildDir, { recursive: true });
   await provideClip(mediaDir, clipSeconds, makeClip);
   const player = await buildPlayer(path.resolve(clone ?? projectDir), mediaDir);
@@ -81,14 +89,15 @@ async function makeClip(folder) {
   for (const { itag, size, rate } of videoFormats) {
     const picture = `testsrc2=s=${size}:r=25:d=${clipSeconds},noise=alls=6:allf=t`;
     const limits = ['-b:v', `${rate}k`, '-maxrate', `${rate}k`, '-bufsize', `${2 * rate}k`];
-    const encoder = ['-preset', 'veryfast', '-pix_fmt', 'yuv420p', ...limits, '-g', '110', '-sc_threshold', '0'];
+    const segments = ['-g', `${25 * segmentSeconds}`, '-sc_threshold', '0'];
+    const encoder = ['-preset', 'veryfast', '-pix_fmt', 'yuv420p', ...limits, ...segments];
     runFfmpeg(folder, '-f', 'lavfi', '-i', picture, ...encoder, ...fragmentedMp4, `${itag}.mp4`);
     const quality_label = `${size.split('x')[1]}p`;
     adaptive.push(await describeClipFile(folder, clipSeconds, itag, { size, fps: 25, quality_label }));
   }
   // The sound is noise, because its encoder uses the whole bitrate. For a pure tone, it would use less.
   const sound = `anoisesrc=color=pink:amplitude=0.3:sample_rate=48000:duration=${clipSeconds}`;
-  const soundRate = ['-ac', '2', '-b:a', '128k', ...fragmentedMp4, '-frag_duration', '5000000'];
+  const soundRate = ['-ac', '2', '-b:a', '128k', ...fragmentedMp4, '-frag_duration', `${segmentSeconds}000000`];
   runFfmpeg(folder, '-f', 'lavfi', '-i', sound, ...soundRate, '140.mp4');
   adaptive.push(await describeClipFile(folder, clipSeconds, 140));
   return { adaptive, progressive: [] };
@@ -116,26 +125,41 @@ async function buildPlayer(sourceDir, mediaDir) {
   const session = await browser.newBrowserCDPSession();
 
   let visits = 0;
+  /** @param {string} query @param {number} seconds @param {string} browserContextId @returns {Promise<Look[]>} */
+  const openPage = async (query, seconds, browserContextId) => {
+    const id = `${++visits}`;
+    /** @type {Promise<Look[]>} */
+    const reported = new Promise((resolve) => reports.set(id, resolve));
+    const url = `${host.origin}/test?${query}&visit=${id}&seconds=${seconds}`;
+    const page = { url, browserContextId, width: 1920, height: 1080 };
+    const { targetId } = await session.send('Target.createTarget', page);
+    const looks = await reported;
+    await session.send('Target.closeTarget', { targetId });
+    return looks;
+  };
   /** @param {string} quality @param {string} network @param {number} [seconds] @returns {Promise<Look[]>} */
   const visit = async (quality, network, seconds = getMeasuredSeconds(network)) => {
-    const [first, ...changes] = network.split('-').map((part) => part.split('@').map(Number));
+    const [speeds, kind] = network.split(':').reverse();
+    const [first, ...changes] = speeds.split('-').map((part) => part.split('@').map(Number));
     const toByteRate = (/** @type {number} */ rate) => (rate * 1000) / 8;
     const line = new SlowNetwork(toByteRate(first[0]), delayMs);
     const proxyServer = await line.listen();
     // Without this list, browsers wouldn't use the proxy for servers on this machine.
     const proxy = { proxyServer, proxyBypassList: '<-loopback>' };
     const { browserContextId } = await session.send('Target.createBrowserContext', proxy);
-    const id = `${++visits}`;
-    /** @type {Promise<Look[]>} */
-    const reported = new Promise((resolve) => reports.set(id, resolve));
-    const url = `${host.origin}/test?quality=${quality}&visit=${id}&seconds=${seconds}`;
-    await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
+    if (kind === 'again') {
+      line.bytesPerSecond = toByteRate(fastNetwork.rate);
+      // Plays another video: the browser keeps the media of the first visit.
+      await openPage(`quality=${quality}&videoID=zvChapters`, fastNetwork.seconds, browserContextId);
+      line.bytesPerSecond = toByteRate(first[0]);
+    }
     const timers = changes.map(([rate, second]) =>
       setTimeout(() => {
         line.bytesPerSecond = toByteRate(rate);
       }, 1000 * second),
     );
-    const looks = await reported;
+    const video = kind === 'live' ? '&videoID=zvLive' : '';
+    const looks = await openPage(`quality=${quality}${video}`, seconds, browserContextId);
     for (const timer of timers) clearTimeout(timer);
     await session.send('Target.disposeBrowserContext', { browserContextId });
     line.close();
@@ -190,7 +214,7 @@ function watchPage() {
       top?.postMessage({ at: Date.now(), position, height: video.videoHeight, hasControls }, '*');
     };
     video.requestVideoFrameCallback(() => {
-      tell(0);
+      tell(video.currentTime);
       setInterval(() => video === watched && tell(video.currentTime), 50);
     });
   };
@@ -223,12 +247,12 @@ function describe(looks, network, preset) {
       isStanding = true;
     }
   }
-  const [[firstPicture]] = looks;
+  const [[firstPicture, firstPosition]] = looks;
   const controls = looks.find(([, , , hasControls]) => hasControls);
   const inSeconds = (/** @type {number} */ time) => `${(time / 1000).toFixed(1)} s`;
   const played = [
     inSeconds(firstPicture),
-    `${last.toFixed(0)} s`,
+    `${(last - firstPosition).toFixed(0)} s`,
     stops || 'none',
     controls ? inSeconds(controls[0]) : '--',
   ].join(', ');
