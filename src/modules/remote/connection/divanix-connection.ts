@@ -13,8 +13,11 @@ import type { LaunchParams } from '../launch-params';
 import type { PairingServerApi } from '../screens/pairing-server-api';
 import type { RemoteScreen } from '../screens/remote-screen';
 import { REMOTE_CONTROL_TYPE } from './remote-device';
-import { RemotePlayerContext, type RemotePlayerContextData, RemotePlayerState } from './remote-player-context';
+import { RemotePlayerContext, type RemotePlayerContextData } from './remote-player-context';
 import { type ScreenEvents, type ScreenMessageHost, ScreenMessages } from './screen-messages';
+import { ScreenPresence } from './screen-presence';
+import { StateQuestions } from './state-questions';
+import { UnconfirmedVideo } from './unconfirmed-video';
 import { cancelWithdrawal, VideoWithdrawal } from './video-withdrawal';
 
 export enum ProxyState {
@@ -44,59 +47,32 @@ export type ConnectionEvents = ScreenEvents & {
 const log = (message: string) => writeDebugLog('conn', message);
 
 /**
- * Milliseconds in which a screen must answer. A resumed screen has less time, because the viewer's video waits for it.
- */
-const patience = { [ConnectReason.Resumed]: 5000, [ConnectReason.ChosenByUser]: 20_000 };
-
-/** Milliseconds until a failed channel is opened again while the viewer's video waits for a resumed screen. */
-const RESUME_DELAY = 1000;
-
-/** Milliseconds after which a screen that doesn't report its state is asked again. */
-const ANSWER_PATIENCE = 5000;
-
-/**
  * A connection to one screen through the pairing server. It follows the screen's player, and sends commands to it.
  * Scripts of other builds use it, too, so the names of its public methods are fixed.
  */
 export class DivanixConnection extends EventPublisher<ConnectionEvents> implements ScreenMessageHost {
   readonly context = new RemotePlayerContext();
   private readonly messages = new ScreenMessages(this);
-  private readonly channel: DivanixChannel;
+  private readonly channel = new DivanixChannel(this.api.getUrl('/bc'), this.channelParams);
   private readonly channelKeys: number[];
-  /** Whether the channel has broken and will be opened again. */
-  private isReconnecting = false;
   private isEnding = false;
-  private isResumed = false;
-  /** Whether a resumed screen wasn't there when the channel opened. */
-  private isLate = false;
   /** Whether a `VideoWithdrawal` has taken over the channel. */
   private isWithdrawn = false;
-  /** Id of a video that was chosen on this page, until the screen confirms it. Empty if the page has stopped the video. */
-  private pendingVideoId: string | null = null;
-  /** Id of the video with which the screen was chosen, until the screen answers. */
-  private unansweredVideoId = '';
-  /** Whether the screen was sent a video, and has only repeated the end of the last one since. */
-  private isStartAwaited = false;
-  /** How often the screen was asked for its state since it last reported it. */
-  private questionCount = 0;
 
-  /** Ends the connection if the screen doesn't report in time that it is there. */
-  private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'));
-  private readonly resumeTimer = this.makeTimer(() => this.reconnect(), RESUME_DELAY);
-  private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
-  /** Ends the connection if a screen that was cut off while it played doesn't come back. */
-  private readonly absenceTimer = this.makeTimer(() => this.giveUp('The screen is gone.'), 4000);
-  private readonly nowPlayingTimer = this.makeTimer(() => this.askForState(), 20_000);
-  private readonly pendingVideoTimer = this.makeTimer(() => this.checkPendingVideo(), 5000);
-  private readonly idleTimer = this.makeTimer(() => this.disconnect(DisconnectReason.Ended), 86_400_000);
+  private readonly queryState = () => this.send('getNowPlaying');
+  private readonly presence = this.registerDisposable(new ScreenPresence(this.channel, (why) => this.giveUp(why)));
+  private readonly questions = this.registerDisposable(new StateQuestions(this.channel, this.context, this.queryState));
+  private readonly unconfirmedVideo = this.registerDisposable(new UnconfirmedVideo(this.context, this.queryState));
+  private readonly idleTimer = this.registerDisposable(
+    new OneShotTimer(() => this.disconnect(DisconnectReason.Ended), 86_400_000),
+  );
 
   constructor(
-    api: PairingServerApi,
+    private readonly api: PairingServerApi,
     private readonly screen: RemoteScreen,
     private readonly channelParams: ChannelParams,
   ) {
     super();
-    this.channel = new DivanixChannel(api.getUrl('/bc'), channelParams);
     this.channel.setToken(screen.token);
     this.channelKeys = [
       this.channel.subscribe('handlerOpened', this.onOpened, this),
@@ -114,10 +90,6 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.addDisposeCallback(() => window.removeEventListener('pagehide', onHide));
   }
 
-  private makeTimer(callback: () => void, delay?: number): OneShotTimer {
-    return this.registerDisposable(new OneShotTimer(callback, delay));
-  }
-
   /**
    * Connects to the screen. With `launchParams`, the screen starts that video. Without them, it continues what it
    * plays.
@@ -126,7 +98,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     const session = getStoredChannelSession();
     cancelWithdrawal(this.screen.id);
     if (launchParams) {
-      this.unansweredVideoId = launchParams.videoId;
+      this.unconfirmedVideo.launchId = launchParams.videoId;
       const params = JSON.stringify(toPlaylistParams(launchParams));
       this.adoptLaunchParams(launchParams);
       log(`Connecting with setPlaylist and params: ${params}`);
@@ -135,13 +107,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       log('Connecting without params');
       this.channel.connect(undefined, reason, session);
     }
-    this.isResumed = reason === ConnectReason.Resumed;
-    this.connectingTimer.start(patience[reason]);
-  }
-
-  /** Whether the viewer's video waits for this screen, to which an earlier page was connected. */
-  private isResuming(): boolean {
-    return this.isResumed && this.connectingTimer.isActive();
+    this.presence.startConnecting(reason === ConnectReason.Resumed);
   }
 
   private adoptLaunchParams({ listId, videoId, index, currentTime }: LaunchParams): void {
@@ -152,32 +118,29 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   getProxyState(): ProxyState {
+    const { channel, presence } = this;
     if (this.isEnding) return ProxyState.Gone;
-    if (this.isResuming()) return ProxyState.Connecting;
-    if (this.channel.reconnectTimer.isActive() || this.absenceTimer.isActive()) return ProxyState.Reconnecting;
-    const isConnected = this.channel.isOpen() && !this.connectingTimer.isActive();
+    if (presence.isResuming()) return ProxyState.Connecting;
+    if (channel.reconnectTimer.isActive() || presence.isAbsent()) return ProxyState.Reconnecting;
+    const isConnected = channel.isOpen() && !presence.isConnecting();
     return isConnected ? ProxyState.Connected : ProxyState.Connecting;
   }
 
   getPlayerContextData(): RemotePlayerContextData {
-    if (this.pendingVideoId === null) return this.context.serialize();
+    const { id } = this.unconfirmedVideo;
+    if (id === null) return this.context.serialize();
     const context = this.context.clone();
-    context.setVideo(this.pendingVideoId, context.values.index);
+    context.setVideo(id, context.values.index);
     return context.serialize();
   }
 
   /** Sets the expected result of a command, before the screen confirms it. */
   setPlayerContextData(data: RemotePlayerContextData): void {
     const before = this.context.clone();
-    if (data.videoId !== before.values.videoId) this.expectVideo(data.videoId || null);
+    if (data.videoId !== before.values.videoId) this.unconfirmedVideo.expect(data.videoId || null);
     this.context.reset(data);
     if (describeQueue(before) !== describeQueue(this.context)) this.publish('remoteQueueChange');
     if (describePlayer(before) !== describePlayer(this.context)) this.publish('remotePlayerChange');
-  }
-
-  private expectVideo(videoId: string | null): void {
-    this.pendingVideoId = videoId;
-    this.pendingVideoTimer.start();
   }
 
   /** Returns the id of another remote control of the same screen, or an empty text. */
@@ -206,10 +169,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   sendMessage(command: string, params?: Record<string, unknown>): void {
-    if (command === 'setPlaylist') this.isStartAwaited = true;
-    // The page has stopped the video while the connection was interrupted: the screen still reports it once.
-    if (command === 'stopVideo' && !this.context.values.videoId) this.expectVideo('');
-    else if (this.pendingVideoId === '') this.pendingVideoId = null;
+    this.unconfirmedVideo.onCommand(command);
     this.send(command, params);
     this.idleTimer.start();
   }
@@ -222,16 +182,17 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   disconnect(reason: DisconnectReason): void {
     if (this.isEnding) return;
     log(`Disconnecting with ${reason}`);
-    this.connectingTimer.stop();
+    this.presence.stopConnecting();
     this.publish('beforeDisconnect', reason);
     if (reason === DisconnectReason.Ended) releaseSession();
-    const { channel, unansweredVideoId } = this;
+    const { channel } = this;
+    const { launchId } = this.unconfirmedVideo;
     // The screen may already have been asked to start the video, which now goes on here.
-    this.isWithdrawn = reason === DisconnectReason.Ended && !!unansweredVideoId && channel.isBound();
+    this.isWithdrawn = reason === DisconnectReason.Ended && !!launchId && channel.isBound();
     if (this.isWithdrawn) {
       for (const key of this.channelKeys) channel.unsubscribeByKey(key);
       forgetChannelSession();
-      new VideoWithdrawal(this.screen.id, channel, unansweredVideoId, reason);
+      new VideoWithdrawal(this.screen.id, channel, launchId, reason);
     } else {
       channel.disconnect(reason);
     }
@@ -248,18 +209,16 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   handleScreenStatus(isPresent: boolean): void {
+    const { presence } = this;
     if (isPresent) {
-      this.unansweredVideoId = '';
-      const wasAbsent = this.absenceTimer.isActive() || this.isLate;
-      this.isLate = false;
-      for (const timer of [this.connectingTimer, this.waitingTimer, this.absenceTimer]) timer.stop();
+      this.unconfirmedVideo.launchId = '';
+      const wasAbsent = presence.onPresent();
       if (!this.channel.isOpen()) return;
       this.publish('proxyStateChange', ProxyState.Connected);
       this.send('getSubtitlesTrack');
-      if (wasAbsent) this.send('getNowPlaying');
-    } else if (this.connectingTimer.isActive()) {
-      // The screen may still join. A resumed one then has to be asked what it plays.
-      this.isLate = this.isResumed;
+      if (wasAbsent) this.queryState();
+    } else if (presence.isConnecting()) {
+      presence.onLate();
     } else {
       this.handleAbsence();
     }
@@ -267,49 +226,29 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
 
   /** Ends the connection, unless the screen has a video: it may play on, and be back in a moment. */
   private handleAbsence(): void {
-    const { absenceTimer, context } = this;
+    const { context, presence } = this;
     if (!context.values.videoId) {
       this.disconnect(DisconnectReason.Ended);
-    } else if (!absenceTimer.isActive()) {
+    } else if (!presence.isAbsent()) {
       context.update({ returnTime: context.getReturnTime() });
-      absenceTimer.start();
+      presence.startAbsence();
       this.publish('proxyStateChange', ProxyState.Reconnecting);
     }
   }
 
-  /**
-   * Called when the screen reports its state. While it plays, the state is also requested now and then, in case a
-   * report was lost.
-   */
   handlePlaybackReport(isPlaying: boolean): void {
-    this.questionCount = 0;
-    if (isPlaying) this.nowPlayingTimer.start();
-    else this.nowPlayingTimer.stop();
-  }
-
-  private askForState(): void {
-    const { channel, context } = this;
-    // Questions that didn't reach the server don't count.
-    if (!channel.hasDelivered()) this.questionCount = 0;
-    // A screen that ignores two questions was unplugged. Where it had stopped is unknown, but not before its last report.
-    if (this.questionCount === 2) context.update({ returnTime: context.getKeptTime() ?? context.values.playerTime });
-    this.questionCount++;
-    this.send('getNowPlaying');
-    if (channel.isOpen()) this.nowPlayingTimer.start(this.questionCount > 2 ? undefined : ANSWER_PATIENCE);
+    this.questions.onReport(isPlaying);
   }
 
   private onOpened(): void {
     log('Channel opened');
-    if (this.isReconnecting) {
-      this.isReconnecting = false;
-      this.waitingTimer.start();
-    }
+    this.presence.onChannelOpened();
     storeSession(this.channel.getSession(), this.screen.id);
   }
 
   private onClosed(): void {
     log('Channel closed');
-    releaseSession(!this.connectingTimer.isActive());
+    releaseSession(!this.presence.isConnecting());
     this.dispose();
   }
 
@@ -321,28 +260,13 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       this.dispose();
       return;
     }
-    this.isReconnecting = true;
-    this.absenceTimer.stop();
     log(`Channel error: ${code} with reconnection in ${timeout} ms`);
-    if (this.isResuming()) this.resumeTimer.start();
-    else this.publish('proxyStateChange', ProxyState.Reconnecting);
+    this.presence.onChannelBroken();
+    if (!this.presence.isResuming()) this.publish('proxyStateChange', ProxyState.Reconnecting);
   }
 
   private onMessage(message: ChannelMessage): void {
-    const { action, params } = message;
-    // The screen has confirmed the video that was chosen here. If it reports another one later, that is its own choice.
-    if (action === 'nowPlaying' && (params.videoId ?? '') === this.pendingVideoId) this.pendingVideoId = null;
-    const isEnd = Number(params.state) === RemotePlayerState.Ended;
-    // Some screens report an end twice. By then, the page may have sent the next video.
-    if (isEnd && action === 'onStateChange' && this.isStartAwaited) return;
-    if (params.state && !isEnd) this.isStartAwaited = false;
-    this.messages.handle(message);
-  }
-
-  private checkPendingVideo(): void {
-    const videoId = this.pendingVideoId;
-    this.pendingVideoId = null;
-    if (videoId !== null && videoId !== this.context.values.videoId) this.send('getNowPlaying');
+    if (this.unconfirmedVideo.onMessage(message)) this.messages.handle(message);
   }
 
   private giveUp(reason: string): void {
