@@ -91,13 +91,31 @@ test('a click starts a cued video and pauses it; a double click fills the screen
   }
 });
 
-test('on a phone the first tap only calls the controls, also where a hidden one lies', async () => {
-  await openPlayer('?autoplay=1', '', { hasTouch: true, isMobile: true });
+const makeRoomToScroll = `
+  html, body { overflow: visible !important }
+  body::after { content: ''; display: block; height: 2000px }`;
+
+test.each([
+  { missing: '', name: 'controls' },
+  { missing: 'ux.js', name: 'simple bar' },
+])('on a phone a swipe scrolls the page, and the first tap only calls the $name', async ({ missing }) => {
+  await openPlayer('?autoplay=1', missing, { hasTouch: true, isMobile: true });
+  await page.addStyleTag({ content: makeRoomToScroll });
   const box = (await page.getByRole('button', { name: 'Pause' }).boundingBox())!;
   await hasClass('zvp-autohide').waitFor();
+  const devTools = await page.context().newCDPSession(page);
+  for (const y of [200, 150, 100, 50]) {
+    const type = y === 200 ? 'touchStart' : 'touchMove';
+    await devTools.send('Input.dispatchTouchEvent', { type, touchPoints: [{ x: 320, y }] });
+  }
+  await devTools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await expect.poll(() => page.evaluate('scrollY')).toBeGreaterThan(0);
+  await page.evaluate('scrollTo(0, 0)');
+  await hasClass('zvp-autohide').waitFor();
+  // Taps where the hidden button lies.
   const tap = () => page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2);
   await tap();
-  await hasClass('zvp-touch-mode').waitFor();
+  await hasClass('zvp-autohide').waitFor({ state: 'detached' });
   await letPageRun(page, 300);
   expect(await isPaused()).toBe(false);
   await tap();

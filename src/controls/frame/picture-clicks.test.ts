@@ -58,9 +58,10 @@ function click(options: MouseEventInit = {}): void {
   root.dispatchEvent(new MouseEvent('click', { bubbles: true, ...options }));
 }
 
-function doubleClick(): void {
+/** `pause` is the time between the clicks, in milliseconds. */
+function doubleClick(pause: number): void {
   click();
-  vi.advanceTimersByTime(100);
+  vi.advanceTimersByTime(pause);
   click();
   root.dispatchEvent(new MouseEvent('dblclick'));
   vi.advanceTimersByTime(1000);
@@ -98,12 +99,14 @@ test('a click on the video does nothing to the ad that begins just after it', ()
 });
 
 test.each([
-  ['a playing video', StateFlag.Playing, {}, ['fullscreen']],
-  ['a video that waits for the viewer', StateFlag.Unstarted, {}, ['play', 'fullscreen']],
-  ['a player that may not fill the screen', StateFlag.Playing, { fs: '0' }, ['pause', 'play']],
-])('a double click on %s', (_, flags, args, expected) => {
+  [100, 'a playing video', StateFlag.Playing, {}, ['fullscreen']],
+  [300, 'a playing video', StateFlag.Playing, {}, ['pause', 'fullscreen', 'play']],
+  [100, 'a video that waits for the viewer', StateFlag.Unstarted, {}, ['play', 'fullscreen']],
+  [300, 'a video that waits for the viewer', StateFlag.Unstarted, {}, ['play', 'fullscreen']],
+  [100, 'a player that may not fill the screen', StateFlag.Playing, { fs: '0' }, ['pause', 'play']],
+])('a double click of %i ms on %s', (pause, _, flags, args, expected) => {
   open(flags, args);
-  doubleClick();
+  doubleClick(pause);
   expect(calls).toEqual(expected);
 });
 
@@ -148,15 +151,23 @@ test.each([
 test('the first tap only calls the controls', () => {
   open(StateFlag.Playing);
   clicks.followState(false);
+  const caption = root.appendChild(document.createElement('div'));
+  caption.className = 'caption-window';
+  // Returns which events are prevented. The caption disappears during the tap.
   const tap = () => {
-    const event = new TouchEvent('touchstart', { bubbles: true, cancelable: true });
-    root.dispatchEvent(event);
-    return event.defaultPrevented;
+    root.append(caption);
+    return ['touchstart', 'contextmenu', 'touchend'].filter((type) => {
+      const target = type === 'contextmenu' ? document.body : caption;
+      const isPrevented = !target.dispatchEvent(new Event(type, { bubbles: true, cancelable: true }));
+      caption.remove();
+      return isPrevented;
+    });
   };
   host.autohide.activityFlags = Activity.Touch;
-  expect(tap()).toBe(true);
+  // If the start of the touch were prevented, a swipe couldn't scroll the page.
+  expect(tap()).toEqual(['contextmenu', 'touchend']);
   host.autohide.activityFlags |= Activity.Pointer;
-  expect(tap()).toBe(false);
+  expect(tap()).toEqual([]);
   // The browser has counted both taps, so `detail` is 2.
   click({ detail: 2 });
   root.dispatchEvent(new MouseEvent('dblclick', { detail: 2 }));

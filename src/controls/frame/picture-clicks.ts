@@ -1,5 +1,6 @@
 import { DomListenerGroup, type DomListenerRecord } from '../../base/dom/dom-listener-group';
 import { hasElementClass } from '../../base/dom/element-classes';
+import { ignoreTap } from '../../base/dom/ignored-tap';
 import { getEventPathTarget, isPlainLeftClick, preventEventDefault } from '../../base/dom/normalized-event';
 import { Disposable } from '../../base/events/disposable';
 import { isEngineVersionAtLeast, isIos } from '../../base/page/user-agent';
@@ -65,10 +66,11 @@ export class PictureClicks extends Disposable {
   /** True if an ad was clicked. */
   private wasAd = false;
   /**
-   * True after a tap that only showed the controls. The browser fired no click for this tap, but may report a double
-   * click after the next one.
+   * True if the second click of a double click must not play or pause the video: the first click has started a waiting
+   * video, or the first tap has only shown the controls. The browser fired no click for such a tap, but may report a
+   * double click after the next one.
    */
-  private wasTapForControls = false;
+  private ignoresSecondClick = false;
 
   constructor(
     private readonly host: ControlsHost,
@@ -131,7 +133,7 @@ export class PictureClicks extends Disposable {
     // picture.
     const isEndOfDrag = this.isPressOnControl;
     this.isPressOnControl = false;
-    if (event.detail === 1) this.wasTapForControls = false;
+    if (event.detail === 1) this.ignoresSecondClick = false;
     if (isEndOfDrag) return;
     if (!this.unmuteByClick(event) && !this.takesTouchesForClicks()) this.clickPicture(event);
   }
@@ -186,7 +188,9 @@ export class PictureClicks extends Disposable {
     } else {
       this.isTogglePending = !isUrgent;
       this.clickTimer.start();
-      if (isUrgent) this.togglePlayPause();
+      if (!isUrgent) return;
+      this.ignoresSecondClick = true;
+      this.togglePlayPause();
     }
   }
 
@@ -207,13 +211,12 @@ export class PictureClicks extends Disposable {
 
   private onDoubleClick(event: MouseEvent): void {
     if (this.isTargetInControls(getEventPathTarget(event)) || !canToggleFullscreen(this.api)) return;
-    // Stops the timer of the second tap. The first tap only showed the controls, so the second one counted as a single
-    // click, and would play or pause the video.
-    if (this.wasTapForControls) {
+    // Stops the timer of the second click, which would play or pause the video.
+    if (this.ignoresSecondClick) {
       this.clickTimer.stop();
       this.host.bezel.hide();
     }
-    this.wasTapForControls = false;
+    this.ignoresSecondClick = false;
     toggleFullscreen(this.api);
   }
 
@@ -231,7 +234,7 @@ export class PictureClicks extends Disposable {
     if (this.takesTouchesForClicks()) this.clickPicture(event);
     const isUnmuteButtonShown = this.unmuteButton.isPopupShown();
     if (isIos() && this.unmuteByClick(event)) {
-      if (isUnmuteButtonShown) preventEventDefault(event);
+      if (isUnmuteButtonShown) ignoreTap(event, this.root);
       return;
     }
     // Requests the video's information now, to use the time between the touch and its click.
@@ -243,8 +246,8 @@ export class PictureClicks extends Disposable {
     const wereControlsHidden = !(this.host.autohide.activityFlags & ~Activity.Touch);
     // A touch that shows hidden controls doesn't play or pause the video.
     if (wereControlsHidden && !isOnControls && !isUnmuteButtonShown) {
-      preventEventDefault(event);
-      this.wasTapForControls = true;
+      ignoreTap(event, this.root);
+      this.ignoresSecondClick = true;
     }
     this.setTouchMode(true);
     this.host.wakeUpControls();

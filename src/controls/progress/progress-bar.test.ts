@@ -103,6 +103,15 @@ test('a marker takes the pointer to its place', () => {
   mouse('mouseover', 302, 0, marker);
   const place = { markerText: 'Second half', time: '5:00', x: 300 };
   expect(showSeekTooltip).toHaveBeenLastCalledWith(expect.objectContaining(place));
+  // All events of a touch go to the marker, wherever the finger is.
+  marker.setAttribute('style', `position: fixed; left: ${BAR_LEFT + 298}px; width: 5px`);
+  const touch = (type: string, x: number) => {
+    const changedTouches = [new Touch({ identifier: 1, target: marker, clientX: BAR_LEFT + x, pageX: BAR_LEFT + x })];
+    marker.dispatchEvent(new TouchEvent(type, { bubbles: true, cancelable: true, changedTouches }));
+    return getKnobX();
+  };
+  expect([touch('touchstart', 302), touch('touchmove', 304), touch('touchmove', 400)]).toEqual([300, 300, 400]);
+  touch('touchend', 400);
   application.events.raiseInternalEvent('cuerangesremoved', [range]);
   expect(marker.isConnected).toBe(false);
 });

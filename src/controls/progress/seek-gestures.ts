@@ -20,6 +20,9 @@ const KEY_TARGETS: Readonly<Record<number, number>> = { 35: Number.POSITIVE_INFI
 /** If the viewer has pulled the bar up by more than this share of the maximum, the style sheet shows it as pulled. */
 const PULLING_SHARE = 0.1;
 
+/** A finger that moves by up to this many pixels beside a marker is still on it. */
+const FINGER_SLIP = 5;
+
 /** Lets the viewer seek on the progress bar by mouse, finger and keys, and shows the time under the pointer. */
 export class SeekGestures extends Disposable {
   private readonly slider = this.bar.namedElements['zvp-progress-bar'];
@@ -111,13 +114,24 @@ export class SeekGestures extends Disposable {
   private hover(x: number, _y: number, element: Element | null): void {
     const { bar } = this;
     const { geometry } = bar;
-    const marker = element && bar.element.contains(element) ? element : null;
+    const marker = element && bar.element.contains(element) && !this.hasLeft(element, x) ? element : null;
     const position = marker?.getAttribute('data-position');
     geometry.pointer = position
       ? geometry.getPosition(geometry.range.getFractionInRange(Number(position), 0))
       : this.toBarPosition(x);
     this.showTime(marker?.getAttribute('data-tooltip'));
     bar.setHovered(true);
+  }
+
+  /**
+   * Returns whether the finger has left the marker on which it began to drag. All events of a touch have the element
+   * where the touch began.
+   */
+  private hasLeft(element: Element, pageX: number): boolean {
+    if (!this.isDragging || !element.hasAttribute('data-position')) return false;
+    const { left, right } = element.getBoundingClientRect();
+    const x = pageX - window.pageXOffset;
+    return x < left - FINGER_SLIP || x > right + FINGER_SLIP;
   }
 
   private endHover(): void {

@@ -1,4 +1,5 @@
 import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
+import { ignoreTap } from '../../base/dom/ignored-tap';
 import { getEventKeyCode } from '../../base/dom/normalized-event';
 import { getMessage } from '../../base/page/message-table';
 import { OneShotTimer } from '../../base/timing/timers';
@@ -119,7 +120,8 @@ export class FirstBar extends UiElement {
 
   private onTouchStart(event: TouchEvent): void {
     // If the tap shows the hidden bar, it must not click the picture, too.
-    if (!this.isSeen && isOnPicture(this.application.rootView, event)) event.preventDefault();
+    const { rootView } = this.application;
+    if (!this.isSeen && isOnPicture(rootView, event)) ignoreTap(event, rootView);
     this.wakeUp();
   }
 
