@@ -140,6 +140,36 @@ test('a reload finds the TV again; a TV that is switched off leaves the video he
   await expect.poll(getTime).toBeGreaterThan(40);
 });
 
+test('a page that chooses its videos itself finds the TV again, also in the middle of a list', async () => {
+  const list = "['zvSampleAll', 'zvTwoTracks', 'zvSuggests']";
+  pages.host.pages.set(
+    '/list',
+    `<div id="player"></div>
+    <script>
+      const events = { onReady: () => player.loadPlaylist(${list}) };
+      var onZuvioIframeAPIReady = () => { player = new ZV.Player('player', { events }); };
+    </script>
+    <script src="${pages.service.origin}/player_api"></script>`,
+  );
+  await page.goto(`${pages.host.origin}/list`);
+  await expect.poll(getTime).toBeGreaterThan(0);
+  await page.evaluate('player.nextVideo()');
+  await playOn(pages.service.screens.getTv('living-room')!.name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
+  await pressOnTv('command=seekTo&newTime=20');
+  await expect.poll(getTime).toBeGreaterThan(20);
+
+  await page.reload();
+  await expect.poll(getOverlay).toContain('Playing on');
+  await expect.poll(getTime).toBeGreaterThan(20);
+  expect([await page.evaluate('player.getPlaylistIndex()'), await playsHere()]).toEqual([1, false]);
+  await page.evaluate('player.pauseVideo()');
+  await expect.poll(getTv).toMatchObject({ state: 'Paused', videoId: 'zvTwoTracks' });
+  await page.evaluate('player.playVideo()');
+  await pressOnTv('command=seekTo&newTime=59');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSuggests' });
+});
+
 test('what the page loads, stops or lists happens on the TV, and a refused video can be watched here', async () => {
   const list = "{ list: 'PLlocalSamples', listType: 'playlist' }";
   const { name } = pages.service.screens.getTv('living-room')!;

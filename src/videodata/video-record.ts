@@ -137,6 +137,8 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   audioTrackCaptionMappings: AudioTrackCaptionMapping[] = [];
   defaultAudioTrackIndex = 0;
   canContributeCaptions = false;
+  /** The captions that the viewer had chosen before a failure, after which the video was loaded again. */
+  formerCaptionTrack: CaptionTrack | null = null;
   defaultAudioTrack = new AudioTrack('und', new LanguageInfo('Default', 'und', true));
   hlsAudioTracks: AudioTrack[] | null = null;
   hlsAudioTrack: AudioTrack | null = null;

@@ -91,6 +91,29 @@ test('the video keeps the track that the viewer chose; later ones know only that
   expect(getTrack()).toBe('');
 });
 
+test('the chosen track stays when failures make the player load the video again, but not for the next video', () => {
+  const application = openVideo();
+  module.toggleCaptions();
+  module.applyOption('track', {
+    languageCode: 'de',
+    translationLanguage: { languageCode: 'fr', languageName: 'French' },
+  });
+  bringCaptions();
+  const { loading, players } = application;
+  const seen = () => {
+    const videoData = players.getMainVideoData();
+    videoData.captionTracks = videoData.defaultAudioTrack.captionTracks = [english, makeTrack('de', 'German')];
+    startModule(application);
+    return getTrack();
+  };
+  for (let failure = 0; failure < 2; failure++) {
+    loading.reloadVideo('network');
+    expect(seen()).toBe('German >> French');
+  }
+  loading.loadVideoFromVars({ video_id: 'next' });
+  expect(seen()).toBe('English');
+});
+
 test('captions that the viewer has switched off stay off after an ad, also where the page wants them', () => {
   const application = openVideo({ cc_load_policy: '1' });
   const seen = () => {

@@ -2,6 +2,7 @@ import type { AudioTrack, CaptionTrack } from '../../media/language-tracks';
 import { captionsOnByPolicy, writeModuleData } from '../../player/modules/captions-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
+import { trackToApiObject } from './module-options';
 import type { CaptionTrackSource } from './sources/track-source';
 
 /** Videos whose viewer has switched captions off. Kept outside the module, which is disposed while an ad plays. */
@@ -77,6 +78,7 @@ export class TrackChoice {
    * because it shows even while captions are off.
    */
   chooseDefaultTrack(source: CaptionTrackSource, includeAutomatic: boolean): CaptionTrack | null {
+    this.restoreChoice(source);
     const { chosenCaptionTrack, defaultCaptionTrack, forcedCaptionTrack } = this.audioTrack;
     const candidates = source.trackList
       .listTracks(includeAutomatic || this.prefersAutomatic)
@@ -89,6 +91,14 @@ export class TrackChoice {
       candidates[0] ??
       forcedCaptionTrack
     );
+  }
+
+  /** After a failure, the video was loaded again: finds the track that the viewer had chosen in the new list. */
+  private restoreChoice({ trackList }: CaptionTrackSource): void {
+    const { audioTrack, videoData } = this;
+    const former = videoData.formerCaptionTrack;
+    if (former) audioTrack.chosenCaptionTrack ??= trackList.findTrack(trackToApiObject(former));
+    videoData.formerCaptionTrack = null;
   }
 
   private findPreferredLanguage(tracks: readonly CaptionTrack[]): CaptionTrack | undefined {

@@ -6,7 +6,7 @@ import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { CAST_RECEIVER_KEY } from './client/second-screen-client';
 import { sharedState } from './client/shared-state';
-import type { DivanixConnection } from './connection/divanix-connection';
+import { type DivanixConnection, ProxyState } from './connection/divanix-connection';
 import { FakeConnection } from './connection/fake-connection';
 import { RemoteModule } from './remote-module';
 
@@ -53,6 +53,20 @@ test('a video that has failed here while the screen played another one is tried 
   sharedState.connection_ = null;
   publishGlobalTopicSync('zv-remote-connection-change', false);
   expect([states.state.isError(), application.states.appState]).toEqual([false, AppStates.Cued]);
+});
+
+test.each([
+  ['plays here', AppStates.Started, []],
+  ['waits for the viewer if it was paused meanwhile', AppStates.Cued, ['control_pause']],
+])('a video that was loaded while the screen was gone for good %s', (_, appState, commands) => {
+  const { application, module } = createPlayer('v');
+  connection.publish('proxyStateChange', ProxyState.Reconnecting);
+  application.loading.loadVideoFromVars({ video_id: 'w', start: '7' });
+  for (const command of commands) module.sendControlCommand(command);
+  sharedState.connection_ = null;
+  publishGlobalTopicSync('zv-remote-connection-change', false);
+  expect(application.states.appState).toBe(appState);
+  expect(application.players.getMainVideoData()).toMatchObject({ videoId: 'w', startSeconds: 7 });
 });
 
 test("a player whose module loads late leaves the screen to the page's other player", () => {

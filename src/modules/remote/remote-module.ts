@@ -5,6 +5,7 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { ProgressState } from '../../player/api/progress-state';
 import type { RemoteModule as RemoteModuleSlot } from '../../player/modules/module-types';
 import {
+  getModuleManager,
   getPlayerChrome,
   getPlayerConfig,
   getPlayerRootElement,
@@ -15,7 +16,6 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { Layer } from '../../player/view/layers';
-import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
@@ -86,10 +86,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   create(): void {
     const { api, client } = this;
-    const video = this.describeVideo();
     // This module may load late, when another video plays already.
-    this.openedVideoId = getVideoIdFromArgs(api.application.launchConfig.args) || video?.videoId;
-    client.initialize(getPlayerConfig(api).isEmbeddedPage(), video);
+    this.openedVideoId = api.application.loading.firstVideoId;
+    client.initialize(getPlayerConfig(api).isEmbeddedPage(), this.describeVideo());
     const subscribe = (topic: string, callback: (argument: never) => void) =>
       this.topicKeys.push(subscribeGlobalTopic(topic, callback));
     subscribe('zv-remote-before-disconnect', (reason: DisconnectReason) => {
@@ -125,7 +124,11 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
    * Lets the page's video start. After a reload, the video waits until the player knows whether the screen still plays.
    */
   private releaseHold(): void {
-    releasePlaybackHold(this.api, 'remote', PlayerTypes.Main);
+    const { api, mainVideo } = this;
+    getModuleManager(api).isScreenAwaited = false;
+    // A video that is only cued would wait once more when it starts.
+    mainVideo.requiredModules = mainVideo.requiredModules.filter((name) => name !== 'remote');
+    releasePlaybackHold(api, 'remote', PlayerTypes.Main);
   }
 
   // Choosing a screen
@@ -244,14 +247,22 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.releaseHold();
   }
 
-  /** Continues the screen's video here. Called when the connection has ended. */
+  /**
+   * Continues the screen's video here. Called when the connection has ended. The viewer has to start the video, unless
+   * the screen was gone before it could get it.
+   */
   private comeBack(): void {
     const { mainPlayer } = this.api.application.players;
     let time = this.loaded ? this.getReturnTime() : null;
     // While the screen plays, the host page doesn't hear of failures here. A video that has failed is loaded again.
     if (this.loaded && mainPlayer.states.state.isError()) time ??= this.mainVideo.startSeconds;
+    const isUnsent = this.controller?.isVideoUnsent;
     this.leaveScreen();
-    if (time !== null) this.cueVideo(time);
+    if (time === null) return;
+    const { loading } = this.api.application;
+    const videoData = this.copyVideo(time);
+    if (isUnsent) loading.loadVideoIntoPlayer(videoData, PlayerTypes.Main);
+    else loading.cueVideoData(videoData, PlayerTypes.Main);
   }
 
   private leaveScreen(): void {
@@ -288,14 +299,13 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return context.getKeptTime() ?? (context.getCurrentTime() || this.currentTime);
   }
 
-  /** Loads the page's video here again. The page's list and the language of the captions stay. */
-  private cueVideo(time: number): void {
+  /** Returns a new record of the page's video, with `time` as its start. The language of the captions stays. */
+  private copyVideo(time: number): VideoData {
     const { author, lengthSeconds, title, videoId } = this.mainVideo;
     // Some screens report the end as the position of an unstarted video. The play button starts it from the beginning.
     const startSeconds = lengthSeconds > 0 && time >= lengthSeconds ? 0 : time;
     const captions = this.api.getOption('captions', 'track') as { languageCode?: string } | null;
-    const videoData = new VideoData({ videoId, title, author, startSeconds, cc_lang_pref: captions?.languageCode });
-    this.api.application.loading.cueVideoData(videoData, PlayerTypes.Main);
+    return new VideoData({ videoId, title, author, startSeconds, cc_lang_pref: captions?.languageCode });
   }
 
   override load(): void {

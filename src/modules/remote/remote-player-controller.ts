@@ -64,6 +64,8 @@ export class RemotePlayerController extends Disposable {
   stoppedAt: number | null = null;
   /** The second that the viewer has reached here while the screen was starting. 0 once the screen plays. */
   watchedUntil = 0;
+  /** Whether a video that has to play can't be sent yet, because the connection is interrupted. */
+  isVideoUnsent = false;
   /** Where the page's video continues: 0 after its end. Differs from the shown time during an ad. */
   private videoTime = 0;
   private suggestionRequest: XMLHttpRequest | undefined;
@@ -106,6 +108,7 @@ export class RemotePlayerController extends Disposable {
       // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
       this.watchedUntil = 0;
+      this.isVideoUnsent = false;
     });
     // `Started`: a video starts, either a new one or a cued one. The screen has to play it.
     playerEvents.listen('appstatechange', (state) => {
@@ -159,7 +162,11 @@ export class RemotePlayerController extends Disposable {
    * command to take effect later. Only a stop does, because the screen would play on for ever.
    */
   dispatchControlCommand(command: string, ...args: unknown[]): void {
-    if (this.proxy.state === ProxyState.Reconnecting && command !== 'control_stop') return;
+    if (this.proxy.state === ProxyState.Reconnecting && command !== 'control_stop') {
+      // If the screen doesn't come back, an unsent video plays here, unless it was paused meanwhile.
+      if (command === 'control_pause') this.isVideoUnsent = false;
+      return;
+    }
     if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
     else if (command === 'control_seek') this.sendVideoToReceiver(args[0] as number);
     else if (/^control_(toggle_play_pause|play)$/.test(command)) this.sendVideoToReceiver(this.getStartTime());
@@ -224,7 +231,11 @@ export class RemotePlayerController extends Disposable {
       ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
     };
-    proxy.whenConnected(() => proxy.send('setPlaylist', params));
+    this.isVideoUnsent = true;
+    proxy.whenConnected(() => {
+      this.isVideoUnsent = false;
+      proxy.send('setPlaylist', params);
+    });
     // If the video is part of a list, the screen reports its position there. If not, the expected video is set here.
     if (!listId) proxy.setContext(context);
     this.present(new PlayerState(StateFlag.Buffering));
@@ -248,14 +259,18 @@ export class RemotePlayerController extends Disposable {
     if (!this.isRemotePlayingMainVideo()) this.resetPresentation();
   }
 
-  /** If the screen moves to another video of the page's list, the player here shows that one, too. */
+  /**
+   * If the screen moves to another video of the page's list, the player here shows that one, too. A list without an id
+   * is only known here. After a reload, the screen still plays the video that the earlier page has sent from it.
+   */
   private followList(): void {
     const { api } = this;
     const { index = -1, listId, videoId } = this.proxy.getContext().values;
     const playlist = api.getPlaylist();
     const item = playlist?.items[index];
     if (!playlist || !item || this.isRemotePlayingMainVideo()) return;
-    if (listId !== api.getPlaylistId() || getVideoIdFromArgs(item) !== videoId) return;
+    const isSameList = listId === api.getPlaylistId() || (!listId && this.stoppedAt === null);
+    if (!isSameList || getVideoIdFromArgs(item) !== videoId) return;
     playlist.setPlaylistIndex(playlist.order.indexOf(index));
     const videoData = playlist.getVideoDataAt();
     if (videoData) api.application.loading.cueVideoData(videoData, PlayerTypes.Main);

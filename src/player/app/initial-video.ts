@@ -1,4 +1,3 @@
-import { getRemoteSessionScreenId } from '../../base/storage/stored-values';
 import { basicPlayableTypes, getSharedVideoElement } from '../../media/mime-support';
 import { hasPlaylistArgs } from '../../videodata/playlist';
 import { VideoData } from '../../videodata/video-data';
@@ -11,7 +10,6 @@ export class InitialVideo {
   setInitialVideoData(): void {
     const { config, getPlaybackStatsArgs, launchConfig, players } = this.application;
     const videoData = new VideoData(launchConfig.args);
-    if (getRemoteSessionScreenId()) videoData.requiredModules.push('remote');
     if (config.experiments.isEnabled('web_player_ux_module_wait')) videoData.requiredModules.push('ux');
     if (!videoData.hasVideoIdOrMedia()) return;
     players.mainPlayer.setVideoData(videoData, getPlaybackStatsArgs);

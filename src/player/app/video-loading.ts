@@ -14,6 +14,8 @@ import { isOtherCamera, writeCameraList } from './cameras';
 
 /** Puts videos into players: plays them, cues them, stops them and loads them again. */
 export class VideoLoading {
+  /** Id of the video with which the page was opened. */
+  firstVideoId: string | undefined;
   private initialPlaybackStarted = false;
   private reloading = false;
   private stoppedVideo: VideoData | null = null;
@@ -274,9 +276,15 @@ export class VideoLoading {
     return player;
   }
 
-  /** Ends what belongs to the last video, such as its ads. Called when the main player gets another video. */
+  /**
+   * Ends what belongs to the last video, such as its ads. Called when the main player gets another video. The new one
+   * waits if the second screen of an earlier page may still play.
+   */
   resetPerVideoState(): void {
-    const { commands, csiTimer, cueEvents, milestones, modules } = this.application;
+    const { commands, csiTimer, cueEvents, milestones, modules, players } = this.application;
+    const { requiredModules, videoId } = players.getMainVideoData();
+    this.firstVideoId ??= videoId;
+    if (modules.isScreenAwaited) requiredModules.push('remote');
     modules.destroyAdModule();
     commands.setMainPlayerLoop(false);
     milestones.clear();
@@ -294,6 +302,7 @@ function buildReloadVars({ live, playerType, seeking, videoData }: VideoPlayer, 
   }
   if (videoData.endSeconds) vars.endSeconds = videoData.endSeconds;
   if (videoData.audioTrackId) vars.audio_track_id = videoData.audioTrackId;
+  if (videoData.ccLangPref) vars.cc_lang_pref = videoData.ccLangPref;
   if (videoData.vvtToken) vars.vvt = videoData.vvtToken;
   if (videoData.vssCredentialsToken) {
     vars.vss_credentials_token = videoData.vssCredentialsToken;

@@ -1,6 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
 import type { CsiInfoValue } from '../../base/logging/latency-records';
+import { getRemoteSessionScreenId } from '../../base/storage/stored-values';
 import { OneShotTimer } from '../../base/timing/timers';
 import { AppStates } from '../../base/values/player-numbers';
 import type { VideoData } from '../../videodata/video-data';
@@ -75,6 +76,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private readonly silenceTimer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), SILENCE_LIMIT));
   controlsHidden = false;
   areControlsExpected = false;
+  isScreenAwaited = getRemoteSessionScreenId() !== null;
   /** Stands in for the player's own controls until they have loaded. */
   private fallbackControls: FallbackControls | undefined;
   /**
@@ -366,6 +368,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private onSilence(): void {
+    this.isScreenAwaited = false;
     for (const key of heldModules) this.updateHold(key, true);
     if (!this.slots.ux && this.areControlsExpected) this.stopExpectingControls();
   }

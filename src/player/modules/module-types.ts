@@ -191,6 +191,11 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   controlsHidden: boolean;
   /** Whether the controls have loaded, or will load. The event "controlsmissing" fires if this becomes false. */
   readonly areControlsExpected: boolean;
+  /**
+   * Whether the second screen of an earlier page may still play. Until this is known, videos wait. The remote module
+   * sets this to false when it knows.
+   */
+  isScreenAwaited: boolean;
   /** Creates the modules that a loaded video asks for. */
   createModulesForVideo(): void;
   loadDeferredModules(): void;

@@ -143,6 +143,10 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   private prepareVideoData(videoData: VideoData): void {
     const { config } = this;
     const isAdPlayer = this.playerType === PlayerTypes.Ad;
+    const former = this.videoData;
+    if (videoData.reloadCount) {
+      videoData.formerCaptionTrack = former.getAudioTrack().chosenCaptionTrack ?? former.formerCaptionTrack;
+    }
     if (isAdPlayer || config.isTrustedAdDomain) videoData.allowExternalMedia = true;
     if (isAdPlayer) videoData.isAutoplay = true;
     videoData.adFormat = chooseAdFormat(videoData.playerArgs, config);
