@@ -251,6 +251,26 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
   expect(await readHeard()).toEqual(['onPlayerError 5', 'onPlayerError 150']);
 });
 
+const endOfMeasurement = ['onPlayerStateChange -1 unknown', 'onPlayerStateChange 5 unknown'];
+
+test('the app hears of the end even if the player is silent, but not again when that comes after all', async () => {
+  const letFrameCome = await holdBack(page, '**/embed/**');
+  await page.addInitScript(recordingBridge);
+  await stopPageTime(page);
+  await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
+  await page.waitForFunction('window.stopVideo');
+  await page.clock.runFor(20_000);
+  await page.evaluate('stopVideo(); stopVideo()');
+  expect(await readHeard()).toEqual(['onPlayerError 5', ...endOfMeasurement]);
+  letFrameCome();
+  await page.clock.resume();
+  const frame = await ActedFrame.find(page);
+  expect((await frame.takeCommands(5))[4]).toBe('stopVideo');
+  // If the app plays the video again after that, it hears of it.
+  for (const state of [3, -1, 5, 1]) await frame.send('onStateChange', state);
+  await expect.poll(() => page.evaluate('heard')).toEqual(['onPlayerReady 60', 'onPlayerStateChange 1 hd720']);
+});
+
 test('a page without an address, such as a file, knows at once that no player will answer', async () => {
   const text = await (await fetch(`${pages.host.origin}/test`)).text();
   await page.addInitScript(recordingBridge);
@@ -375,9 +395,9 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   await page.evaluate('stopVideo()');
   expect(await page.evaluate('[document.querySelectorAll("#player").length, heard.length]')).toEqual([1, 0]);
   expect(lines).toHaveLength(1);
-  // After 20 seconds, the app gets an error, so that it doesn't wait for ever.
+  // After 20 seconds, the app gets an error and the end of its measurement, so that it doesn't wait for ever.
   await page.clock.runFor(20_000);
-  expect(await readHeard()).toEqual(['onPlayerError 5']);
+  expect(await readHeard()).toEqual(['onPlayerError 5', ...endOfMeasurement]);
 
   await page.clock.resume();
   await page.unroute('**/player_api*');

@@ -48,6 +48,8 @@ const page: PageGlobals = pageWindow;
 let isStopped = false;
 let isReady = false;
 let isSilenceTold = false;
+/** Whether the app was told the end of the measurement without the player. That may still come, and stop. */
+let isEndTold = false;
 let hasFailed = false;
 /** Calls to the app that wait until `onPlayerReady` was called, or until the app ends the measurement. */
 const waitingCalls: BridgeCall[] = [];
@@ -142,7 +144,7 @@ function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = isLive(player) ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
   // Does nothing while the duration is undefined, as it is right after another video was requested.
-  if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
+  if (isReady || isEndTold || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
   waitingCalls.unshift((app) => app.onPlayerReady(duration));
   callApp();
@@ -195,6 +197,12 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   // In a web view without autoplay, the player is "stopped" until the viewer starts the video. The app isn't told,
   // because its measurement goes on.
   if (state === stopped && !isStopped) return;
+  if (state === stopped && isEndTold) {
+    // The late player has stopped, too. The app gets none of its calls: the measurement was over.
+    isEndTold = isSilenceTold = false;
+    waitingCalls.length = 0;
+    return;
+  }
   // The video begins again after an error. Drops the calls to the app that still wait, because they were made before
   // the error.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
@@ -241,7 +249,7 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
   firstQuality.drop();
   console.log(`onPlayerError ${code}`);
   // Whether the page has already reported this error, because the player was silent for too long.
-  const isKnown = isSilenceTold && code === otherError;
+  const isKnown = isEndTold || (isSilenceTold && code === otherError);
   isSilenceTold = false;
   if (!isKnown) callBridge((app) => app.onPlayerError(code));
 }
@@ -311,10 +319,22 @@ function waitForCore(): void {
 function reportSilence(): void {
   onPlayerError({ data: otherError });
   isSilenceTold = true;
+  if (isStopped) tellEnd();
 }
 
 /** Called by the app to end a measurement. A player that isn't ready yet stops as soon as it is. */
 function stopVideo(): void {
   isStopped = true;
   earlyPlayer.methods.stopVideo?.();
+  if (isSilenceTold) tellEnd();
+}
+
+/**
+ * Tells the app the end of the measurement for a player that has been silent for too long. Does nothing in a page
+ * without an origin, whose player can't be stopped.
+ */
+function tellEnd(): void {
+  if (isEndTold || !getPageOrigin()) return;
+  isEndTold = true;
+  for (const state of [unstarted, stopped]) callBridge((app) => app.onPlayerStateChange(state, unknownQuality));
 }

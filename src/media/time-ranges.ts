@@ -37,6 +37,13 @@ export function getLastRangeEnd(ranges: MaybeRanges): number {
   return ranges?.length ? ranges.end(ranges.length - 1) : NaN;
 }
 
+/** Returns the length of all ranges together. */
+export function getTotalLength(ranges: MaybeRanges): number {
+  let length = 0;
+  for (let i = 0; ranges && i < ranges.length; i++) length += ranges.end(i) - ranges.start(i);
+  return length;
+}
+
 export function getBufferedAhead(ranges: MaybeRanges, time: number): number {
   const end = getRangeEndAt(ranges, time);
   return end >= 0 ? end - time : 0;

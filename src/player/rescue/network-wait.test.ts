@@ -106,3 +106,28 @@ test.each<[string, ErrorDetails, boolean, number, object?]>([
   vi.advanceTimersByTime(5000);
   expect(reload).toHaveBeenCalledTimes(reloads);
 });
+
+test('the waits between reloads grow until the video has played again for some time', () => {
+  const reload = vi.fn();
+  made.player.subscribe('reloadrequired', reload);
+  const measureWait = (reload_count: number, playedSeconds: number) => {
+    load({ ...parseQueryString(sampleVideoInfo), reload_count });
+    made.page.playOn(playedSeconds);
+    fail({ e: 'net.timeout' }, 'net.retryexhausted');
+    reload.mockClear();
+    let seconds = 0;
+    for (; !reload.mock.calls.length; seconds++) vi.advanceTimersByTime(1000);
+    return seconds;
+  };
+  const failures = [
+    [0, 60],
+    [1, 0],
+    [2, 3],
+    [3, 30],
+    [4, 0],
+    [5, 0],
+  ];
+  expect(failures.map(([reloads, played]) => measureWait(reloads, played))).toEqual([5, 10, 20, 5, 10, 20]);
+  // Another video begins without reloads.
+  expect([0, 1, 2].map((reloads) => measureWait(reloads, 0))).toEqual([5, 10, 20]);
+});

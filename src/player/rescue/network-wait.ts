@@ -3,12 +3,16 @@ import { isRefusal } from '../../base/net/xhr';
 import { nowMs } from '../../base/page/page-clock';
 import { RetryTimer } from '../../base/timing/retry-timer';
 import { PlayerTypes } from '../../base/values/player-numbers';
+import type { MediaElement } from '../../media/element/media-element';
+import { getTotalLength } from '../../media/time-ranges';
 import type { PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
 /** Milliseconds that have to pass between two requests, however often the viewer presses play. */
 const SHORTEST_WAIT = 1000;
+/** Seconds. Once a reloaded video has played for this long, the failure before the reload is over. */
+const RECOVERED_SECONDS = 10;
 
 /**
  * Whether the failure may soon be over. A refusal by the service is final, but a busy server isn't, nor is a missing
@@ -29,6 +33,8 @@ export class NetworkWait extends Disposable {
   private readonly timer = this.registerDisposable(new RetryTimer(() => this.ask()));
   private lastRequestTime = 0;
   private isOn = false;
+  /** The video's `reloadCount` when its last failure was over. */
+  private earlierReloads = 0;
   /** Whether the video is to play as soon as the failure is over. */
   isPlayWanted = false;
 
@@ -59,10 +65,18 @@ export class NetworkWait extends Disposable {
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;
     // The delay grows with `failureCount`, which a reload has reset. So this takes the number of tries from
-    // `reloadCount`.
-    this.timer.failureCount = Math.max(this.timer.failureCount, videoData.reloadCount);
+    // `reloadCount`. Another video begins to count anew.
+    this.earlierReloads = Math.min(this.earlierReloads, videoData.reloadCount);
+    this.timer.failureCount = Math.max(this.timer.failureCount, videoData.reloadCount - this.earlierReloads);
     this.timer.startAfterFailure();
     return true;
+  }
+
+  /** Called at each update of the position. Notices that the last failure is over. */
+  followPlayback(element: MediaElement): void {
+    const { reloadCount } = this.player.videoData;
+    if (reloadCount === this.earlierReloads) return;
+    if (getTotalLength(element.getPlayed()) >= RECOVERED_SECONDS) this.earlierReloads = reloadCount;
   }
 
   /** Asks the service at once, unless a request is running. Called when somebody presses play. */

@@ -58,8 +58,9 @@ export class ElementEvents {
   private readonly dismissals: Readonly<Record<string, EventTest>> = {
     error: (element) => this.isErrorHandled(element),
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
-    // Some browsers fire "playing" before the jump over a hole in the media is done. This event is ignored.
-    playing: (element) => this.player.holeJump.isUnderWay(element),
+    // Some browsers fire "playing" before the jump over a hole in the media is done. This event is ignored, unless it
+    // ends a pause.
+    playing: (element) => this.player.holeJump.isUnderWay(element) && !this.player.states.state.isPausedByViewer(),
     waiting: (element) => this.isStartingToPlay(element) || this.player.holeJump.onWaiting(element),
     // Browsers pause an element that has failed. This event is ignored, because the viewer hasn't paused the video.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
@@ -176,13 +177,13 @@ export class ElementEvents {
   }
 
   private describe(element: MediaElement): ElementCondition {
-    const { seeking, progress } = this.player;
+    const { holeJump, seeking, progress } = this.player;
     const position = seeking.getCurrentTime();
     return {
       isEnded: element.isEnded(),
       isAtEnd: element.isEnded() || element.getCurrentTime() >= element.getDuration() - END_TOLERANCE,
       isPaused: element.isPaused(),
-      isSeeking: element.isSeeking(),
+      isSeeking: element.isSeeking() && !holeJump.isUnderWay(element),
       hasMedia: element.getNetworkState() > 0 && Boolean(element.getSrc()),
       hasError: getMediaElementErrorCode(element) !== undefined,
       isNearLast: progress.stallDetector.isNearStallPosition(position),
@@ -332,6 +333,7 @@ export class ElementEvents {
     player.playbackStart.checkPlaybackStarted();
     player.quality.shown.follow();
     player.holeJump.follow();
+    player.networkWait.followPlayback(element);
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
     if (!this.isCurrent(element, source)) return;

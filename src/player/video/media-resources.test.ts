@@ -38,3 +38,29 @@ test.each([
   page.raise('play');
   expect(page.video.currentTime).toBe(target);
 });
+
+test.each([
+  { what: 'goes on soon', seekMs: 300, states: [] },
+  { what: 'stands still', seekMs: 500, states: [3, 1] },
+  { what: 'was paused', isPaused: true, seekMs: 300, states: [2, 1] },
+])(
+  'while the picture is replaced, listeners hear only what viewers see: playback $what',
+  ({ isPaused, seekMs, states }) => {
+    const { player, page } = made;
+    const heard: number[] = [];
+    player.subscribe('statechange', ({ state }) => heard.push(state.toApiPlayerState()));
+    let time = 0.5;
+    // Browsers round the times of seeks.
+    const rounding = { get: () => time, set: (target: number) => (time = Math.fround(target)), configurable: true };
+    Object.defineProperty(page.video, 'currentTime', rounding);
+    if (isPaused) player.playback.pauseVideo();
+    player.resources.loader!.publish('seekelementrequired');
+    page.raise('play', { paused: false });
+    for (const type of ['playing', 'seeking', 'waiting']) page.raise(type, { seeking: true });
+    vi.advanceTimersByTime(seekMs);
+    page.raise('seeked', { seeking: false });
+    page.playOn(0.7);
+    vi.advanceTimersByTime(200);
+    expect(heard).toEqual(states);
+  },
+);

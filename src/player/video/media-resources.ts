@@ -14,14 +14,12 @@ import type { PlayerContext } from './player-context';
 
 /** Seconds. The media source of a live stream gets this length while the real one is unknown. */
 const LIVE_DURATION = 3600;
-/** Seconds. If the loader wants the element to seek where it is, the element is moved by this much. */
-const NUDGE_SECONDS = 0.1;
 
 /** Owns the streaming loader and the media source that feed the current element. */
 export class MediaResources {
   loader: StreamingLoader | null = null;
   mediaSource: MediaSourceWrapper | null = null;
-  /** The loader's `lastSeekTime` when a seek by `NUDGE_SECONDS` was put off; NaN if none waits. */
+  /** The loader's `lastSeekTime` when a nudge was put off; NaN if none waits. */
   private seekTimeBeforeNudge = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
@@ -138,12 +136,12 @@ export class MediaResources {
     );
   }
 
-  /** During a pause, the seek waits until the video goes on: it would make the player buffer. */
+  /** During a pause, the seek waits until the video goes on: it would change the paused picture. */
   private nudgeElement(): void {
-    const { mediaElement } = this.player;
+    const { holeJump, mediaElement } = this.player;
     const isPaused = mediaElement?.isPaused();
     this.seekTimeBeforeNudge = isPaused ? this.loader!.lastSeekTime : Number.NaN;
-    if (!isPaused) mediaElement?.seekTo(mediaElement.getCurrentTime() + NUDGE_SECONDS);
+    if (mediaElement && !isPaused) holeJump.nudge(mediaElement);
   }
 
   /**
