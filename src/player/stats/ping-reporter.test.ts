@@ -141,6 +141,28 @@ describe('watch-time pings', () => {
     expect([muted, volume]).toEqual(['0,0,0,1,1', '100,100,100,100,40']);
   });
 
+  test('leave out a drag of the slider, but not what plays before the seek’s end is noticed', () => {
+    start();
+    play();
+    playback.pass(3);
+    for (const flags of [8 | 32, 4 | 32]) {
+      for (let step = 0; step < 24; step++) {
+        playback.time++;
+        enter(flags);
+        playback.pass(0.1);
+      }
+    }
+    enter(8 | 16);
+    playback.pass(1);
+    playback.time += 0.3;
+    reporter.updateWatchTime();
+    enter(8);
+    playback.pass(1);
+    enter(14);
+    const [{ st, et }] = takeWatchTimes();
+    expect([st, et]).toEqual(['0,51', '3,52.3']);
+  });
+
   test.each([
     {},
     // With visitor data, the pings are sent with a header.
@@ -173,6 +195,27 @@ describe('watch-time pings', () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 });
+
+test.each([
+  [8, 'SU', 'PL'],
+  [9, 'B', 'SU', 'B'],
+  [4, 'PA'],
+])(
+  'time in which the viewer is on another page counts neither as playing nor as a stall: state %i',
+  (flags, ...phases) => {
+    start();
+    play();
+    playback.pass(1);
+    enter(flags);
+    window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+    vi.setSystemTime(Date.now() + 60_000);
+    window.dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }));
+    reporter.qoe.sendQoeReport();
+    const entries = playback.takeSent('/api/stats/qoe').flatMap(({ params }) => params.vps?.split(',') ?? []);
+    const letters = entries.map((entry) => entry.split(':')[1]);
+    expect(letters.filter((letter, i) => letter !== letters[i - 1])).toEqual(['N', 'PL', ...phases]);
+  },
+);
 
 test('the delay ping goes out once, together with the remarketing addresses', () => {
   start({ delay: '5', remarketing_url: '/remarketing' });

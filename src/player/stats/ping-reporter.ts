@@ -41,8 +41,10 @@ export class StatsPingReporter extends Disposable {
   private readonly onPageHide = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
     this.buildWatchTimePing().send(undefined, true);
+    this.qoe.setViewerAway(true);
     this.qoe.sendQoeReport(undefined, true);
   };
+  private readonly onPageShow = () => this.qoe.setViewerAway(false);
 
   constructor(readonly context: PlaybackStatsContext) {
     super();
@@ -130,6 +132,7 @@ export class StatsPingReporter extends Disposable {
     this.begun = true;
     this.watchTime.alignToPosition();
     window.addEventListener('pagehide', this.onPageHide);
+    window.addEventListener('pageshow', this.onPageShow);
   }
 
   /** Updates all reports when the state of the playback changes. */
@@ -137,6 +140,10 @@ export class StatsPingReporter extends Disposable {
     const { state } = change;
     const isEnded = state.hasStateFlag(StateFlag.Ended);
     this.watchState = state.hasStateFlag(StateFlag.Playing) && !isEnded ? 'playing' : 'paused';
+    if (this.begun) {
+      const isDragging = state.hasStateFlag(StateFlag.SeekPending);
+      this.watchTime.setSeeking(isDragging || state.hasStateFlag(StateFlag.Seeking), isDragging);
+    }
     this.watchTime.setPlaying(this.watchState === 'playing');
     if (this.begun && change.getStateFlagChange(StateFlag.Ended) > 0) this.buildWatchTimePing().send();
     if (this.begun && this.watchState === 'playing' && !this.watchTimeTimer) this.scheduleWatchTimePing(false);
@@ -285,6 +292,7 @@ export class StatsPingReporter extends Disposable {
 
   protected override releaseResources(): void {
     window.removeEventListener('pagehide', this.onPageHide);
+    window.removeEventListener('pageshow', this.onPageShow);
     this.stopWatchTimeTimer();
     this.stopLiveHeartbeat();
     super.releaseResources();

@@ -40,6 +40,9 @@ export class QoeStatsReporter extends Disposable {
   private sequence = 1;
 
   private letter: PhaseLetter = 'N';
+  /** The phase that belongs to the playback's state. While the viewer is away, `letter` can differ from it. */
+  private stateLetter: PhaseLetter = 'N';
+  private isViewerAway = false;
   private lastLetterTime = 0;
   private lastVpsTime = 0;
   private lastDroppedFrames = 0;
@@ -163,14 +166,28 @@ export class QoeStatsReporter extends Disposable {
 
   recordQoePlaybackState(state: PlayerState): void {
     const time = this.now();
-    const letter = this.getQoeStateLetter(state);
-    if (letter !== this.letter) this.changePhase(letter, time);
+    this.stateLetter = this.getQoeStateLetter(state);
+    this.followPhase(time);
 
     if (state.errorInfo) this.recordQoeError(time, state.errorInfo.errorCode, state.errorInfo.errorDetail);
     if (state.hasStateFlag(StateFlag.Ended | StateFlag.Error)) this.sendQoeReport(time);
     const isPlaying = state.hasStateFlag(StateFlag.Playing);
     if (isPlaying && this.context.videoData.isPreload && !this.userIntentRecorded) this.recordUserIntent(String(time));
     this.scheduleQoeFlushIfLarge();
+  }
+
+  /**
+   * Called when the viewer leaves a page that the browser keeps, and when the viewer comes back. The time between counts
+   * as suspended: the video neither plays nor waits for media.
+   */
+  setViewerAway(isAway: boolean): void {
+    this.isViewerAway = isAway;
+    this.followPhase(this.now());
+  }
+
+  private followPhase(time: number): void {
+    const letter = this.isViewerAway && ONGOING_PHASES.includes(this.stateLetter) ? 'SU' : this.stateLetter;
+    if (letter !== this.letter) this.changePhase(letter, time);
   }
 
   /** Sends the last report. Called when the playback is over. */

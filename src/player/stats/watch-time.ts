@@ -49,6 +49,8 @@ const UPDATE_INTERVAL = 100;
 const STILL_SECONDS = 0.5;
 /** Seconds. If the position runs further ahead of the clock than this, the viewer must have jumped there. */
 const JUMP_SECONDS = 2;
+/** The same during a seek. The event of its end may come late, when the video has been playing for a moment. */
+const SEEK_JUMP_SECONDS = 0.5;
 /**
  * Seconds between a change of the volume and the end of the segment. This delay makes a drag of the slider end only one
  * segment.
@@ -75,6 +77,8 @@ export class WatchTimeTracker extends Disposable {
   private volumeChangeTime = -1;
   private updateInterval: TimerHandle | undefined;
   private isPlaying = false;
+  /** `JUMP_SECONDS`, `SEEK_JUMP_SECONDS` or, if each change of the position counts as a jump, -Infinity. */
+  private jumpSeconds = JUMP_SECONDS;
   /** Whether the regular updates have stopped, because playback is paused or has ended. */
   private isResting = false;
 
@@ -116,6 +120,18 @@ export class WatchTimeTracker extends Disposable {
     this.startUpdates();
   }
 
+  /**
+   * Called at each change of the state, so that no seek counts as watched time. With `isDragging`, the position only
+   * follows the slider, in steps of any size.
+   */
+  setSeeking(isSeeking: boolean, isDragging: boolean): void {
+    const wasSeeking = this.jumpSeconds < JUMP_SECONDS;
+    if (isSeeking && !wasSeeking) this.jumpSeconds = Number.NEGATIVE_INFINITY;
+    if (isSeeking || wasSeeking) this.updateWatchTime();
+    if (isDragging) this.jumpSeconds = Number.NEGATIVE_INFINITY;
+    else this.jumpSeconds = isSeeking ? SEEK_JUMP_SECONDS : JUMP_SECONDS;
+  }
+
   /** Makes the watched time begin at the current position. */
   alignToPosition(): void {
     this.position = this.context.sources.getCurrentTime() || 0;
@@ -137,7 +153,7 @@ export class WatchTimeTracker extends Disposable {
     const isStill = this.isResting || this.isPositionStill(position, time);
     if (position === this.position && !isStill) return false;
 
-    const isJump = position < this.position || position - this.position > time - this.lastUpdate + JUMP_SECONDS;
+    const isJump = position < this.position || position - this.position > time - this.lastUpdate + this.jumpSeconds;
     if (isStill || isJump || this.hasSoundChanged(time)) {
       this.cutWatchTimeSegment();
       this.segmentStart = position;

@@ -157,11 +157,16 @@ export class AdEventTracker {
     return !isSkipped || (type !== 'complete' && type !== 'instreamAdComplete');
   }
 
+  /**
+   * Calls the addresses. If the ad and its wrappers name the same address, calls it only once. An address with a random
+   * number or the time in it differs each time.
+   */
   private send(type: string, urls: readonly string[], viewability: ViewabilityReport): void {
     const pageSignals = adsSdkSettings.embeddedInPlayer ? undefined : getActivityMonitor().pageSignals;
     const isPrivate = adsSdkSettings.hideReferrerForVendorPings && this.privateEvents.has(type);
+    const details = { viewability, pageSignals, isPrivate, called: new Set<string>() };
     for (const url of urls.slice(0, MAX_EVENT_PINGS)) {
-      sendTrackingPing(url, this.buildMacros(url, viewability), { viewability, pageSignals, isPrivate });
+      sendTrackingPing(url, this.buildMacros(url, viewability), details);
     }
   }
 

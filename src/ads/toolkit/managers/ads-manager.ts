@@ -351,6 +351,9 @@ export abstract class AdsManager extends EventDispatcher {
     return error;
   }
 
+  /** For overlays. Reports the pictures that still haven't come when their overlay ends by itself. */
+  reportLatePictures(): void {}
+
   /** Hides an overlay whose content the page shows beside the player. Its events are still reported. */
   drawNothing(): void {
     const ad = this.getFirstAd();

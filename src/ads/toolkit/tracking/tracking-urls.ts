@@ -51,6 +51,8 @@ export interface TrackingDetails {
   readonly pageSignals?: readonly string[];
   /** If true, the server doesn't get the page's address. */
   readonly isPrivate?: boolean;
+  /** The addresses that were already called for this event. They aren't called again. */
+  readonly called?: Set<string>;
 }
 
 /** Calls tracking addresses of an ad. The result doesn't matter. */
@@ -65,6 +67,8 @@ export function sendTrackingPings(
 export function sendTrackingPing(url: string, macros?: MacroValues, details: TrackingDetails = {}): void {
   if (!url) return;
   const address = upgradeToHttpsIfAllowed(prepareTrackingUrl(url, macros, details));
+  if (details.called?.has(address)) return;
+  details.called?.add(address);
   const transport = getPingTransport();
   if (details.isPrivate) sendPrivately(address);
   else if (adsSdkSettings.hideReferrerForVendorPings) sendAutomatic(address, transport);

@@ -179,6 +179,8 @@ test.each(['Test', 'ADLUME'])('nobody hears of an overlay of %s that was closed 
   startAds(makeAd('a', system));
   const picture = find('#ads img');
   find('.close-padding').click();
+  // A schedule calls this when the overlay's time is over.
+  manager.reportLatePictures();
   picture.dispatchEvent(new Event('load'));
   expect([events, pings]).toEqual([['userClose'], []]);
 });

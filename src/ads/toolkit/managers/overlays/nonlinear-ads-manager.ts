@@ -102,8 +102,9 @@ export class NonlinearAdsManager extends AdsManager {
     if (this.frame.overlays.length === 1) this.endWithError(error);
   }
 
-  /** Reports the pictures that still haven't come when their overlay ends by itself. */
-  protected reportLatePictures(): void {
+  override reportLatePictures(): void {
+    // The viewer may have closed the overlay already.
+    if (!this.frame) return;
     this.unloaded.forEach((ad) => {
       if (ad) this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets), ad);
     });

@@ -249,6 +249,7 @@ export class AdBreakController extends EventDispatcher {
   }
 
   private endOverlay(): void {
+    this.manager?.reportLatePictures();
     this.dispatchEvent('autoClose');
     this.endBreak();
   }

@@ -43,6 +43,11 @@ class FakeOverlayManager extends AdsManager {
     super.start();
     this.dispatchAdEvent('start');
   }
+
+  /** The ad's servers are told of missing pictures before the overlay closes. */
+  override reportLatePictures(): void {
+    heard.push('report');
+  }
 }
 
 let player: FakeAdPlayer;
@@ -385,7 +390,7 @@ test('an overlay leaves the video playing, waits some seconds at its start, stay
   vi.advanceTimersByTime(7000);
   expect(manager.getCurrentAdBreak()?.timeOffset).toBe(0);
   vi.advanceTimersByTime(1000);
-  expect(await takeHeard()).toBe('close');
+  expect(await takeHeard()).toBe('report close');
   expect(manager.getCurrentAdBreak()).toBeUndefined();
   jumpTo(30);
   expect(await watchAds()).toBe('pause a resume end');
@@ -399,7 +404,7 @@ test('an overlay stays while the viewer reads why it is shown', async () => {
   expect(await takeHeard()).toBe('resume overlay');
   shown?.dispatchAdEvent('why_this_ad_got_it');
   vi.advanceTimersByTime(8000);
-  expect(await takeHeard()).toBe('close end');
+  expect(await takeHeard()).toBe('report close end');
 });
 
 test('a muted ad ends its break; a disposed schedule gives the loader back', async () => {
