@@ -395,6 +395,14 @@ test.concurrent('a live stream starts behind its head, with both tracks at the s
   expect(await page.evaluate('streaming.errors')).toEqual([]);
 });
 
+test.concurrent('a live stream plays at once, even if it has only one segment', async (context) => {
+  const { page, service } = await openPage(context);
+  service.liveSource.startTime = Date.now() - 5000;
+  await play(page, { isLive: true, policy: { isLiveStream: true, manifestlessSynchronized: true } });
+  await waitUntilPlaying(page, 0.3, 15);
+  expect(await page.evaluate('streaming.errors')).toEqual([]);
+});
+
 test.concurrent('a live stream waits for a busy service, and for segments that are not made yet', async (context) => {
   const { page, service } = await openPage(context);
   service.misbehave({ kind: 'media', status: 503, count: 4 });

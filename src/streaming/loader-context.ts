@@ -107,6 +107,7 @@ export interface LoaderContext extends EventPublisher<LoaderEvents> {
   firstAudioResponseUrl: string;
   videoHostLabel: string;
   headReadaheadSegments: number;
+  headAdvance: number;
   headMffaMs: number;
   syncSeekPending: boolean;
   pendingHeadSeek: ResolvablePromise<number> | null;

@@ -3,6 +3,7 @@ import { FormatSet } from '../media/format-set';
 import { ManifestLoadState, StreamManifest } from '../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
 import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
+import { ManifestlessRepresentation } from '../media/representations/manifestless';
 import type { Representation } from '../media/representations/representation';
 import { SegmentListRepresentation } from '../media/representations/segment-list';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
@@ -96,6 +97,33 @@ test('time in which the page stood still ends no playback', () => {
   vi.advanceTimersByTime(3000);
   expect([before, errors.length - before]).not.toContain(0);
   expect(errors.filter(([, fatal]) => fatal)).toEqual([]);
+});
+
+test('failures from before a broadcast has begun end no playback', () => {
+  const makeStream = (info: MediaFormat) => new ManifestlessRepresentation(testUrl(), info, 5);
+  const { loader, manifest, errors } = makeLoader({}, null, makeStream);
+  Object.assign(manifest, { isLive: true, isDynamic: true, isManifestless: true });
+  loader.initialize(0, unconstrainedQualityConstraint);
+  loader.setLiveReadahead(1, 10, Number.NaN);
+  loader.pumpLoader();
+  vi.advanceTimersByTime(1000);
+  loader.pauseLoader(true);
+  vi.advanceTimersByTime(60_000);
+  const before = errors.length;
+  loader.resume();
+  vi.advanceTimersByTime(3000);
+  expect([before, errors.length - before]).not.toContain(0);
+  expect(errors.filter(([, fatal]) => fatal)).toEqual([]);
+});
+
+test('a live manifest is refreshed as soon as the device is back online', () => {
+  const { loader, manifest } = makeLoader();
+  loader.initialize(0, unconstrainedQualityConstraint);
+  const refresh = vi.spyOn(manifest, 'refreshManifest').mockReturnValue();
+  manifest.minimumUpdatePeriodMs = 5000;
+  manifest.scheduleManifestRefresh();
+  window.dispatchEvent(new Event('online'));
+  expect(refresh).toHaveBeenCalledOnce();
 });
 
 test.each([

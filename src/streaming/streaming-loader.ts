@@ -105,6 +105,8 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   // The next fields are for live streams whose segments are fetched by number.
   /** How many segments to stay behind the newest one; NaN until the player sets it. */
   headReadaheadSegments = Number.NaN;
+  /** How many segments closer to the newest one the next request begins, because the stream has just begun. */
+  headAdvance = 0;
   headMffaMs = Number.NaN;
   /** Whether the player still has to seek to the time at which both audio and video begin. */
   syncSeekPending = false;
@@ -291,6 +293,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
 
   resume(): void {
     if (!this.paused && !this.rebuffered) return;
+    if (this.suspended) this.outcomes.onRequestsResumed();
     this.paused = this.suspended = this.rebuffered = false;
     this.pumpLoader();
   }

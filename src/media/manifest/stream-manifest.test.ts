@@ -97,6 +97,21 @@ describe('live MPD', () => {
     manifest.dispose();
   });
 
+  test('time offline ends nothing, but the same time without an answer does', async () => {
+    vi.useFakeTimers();
+    vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+    const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    const manifest = new StreamManifest('', null, true);
+    manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, 'SegmentList')));
+    // Every 11 s, a refresh fails. The next one begins a second later.
+    await vi.advanceTimersByTimeAsync(59_500);
+    expect(manifest.loadState).toBe(ManifestLoadState.Loaded);
+    onLine.mockReturnValue(true);
+    await vi.advanceTimersByTimeAsync(55_000);
+    expect(manifest.loadState).toBe(ManifestLoadState.Failed);
+    manifest.dispose();
+  });
+
   test.each([
     ['PT0.001S', 1, true],
     ['PT5S', 5, true],

@@ -228,7 +228,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
 
   /**
    * Schedules another refresh. The state changes to `Failed`, which ends playback, only if no media is left and the
-   * refreshes have failed for a while, or if the address has expired.
+   * refreshes have failed for a while, or if the address has expired. Time in which the device is offline doesn't count.
    */
   private onRefreshError(): void {
     if (this.isDisposed()) return;
@@ -236,6 +236,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     // If a refresh gets status 403 after another failure, the manifest's address has expired. Only loading the video
     // again brings a new one.
     const isExpired = this.responseStatus === 403 && this.failingSince !== undefined;
+    if (navigator.onLine === false) this.failingSince = runningMs();
     this.failingSince ??= runningMs() - Math.min(now - this.fetchTime, REQUEST_TIME_LIMIT);
     const isPatient = runningMs() - this.failingSince < PATIENCE;
     const mayWait = isPatient || this.getPlaybackTime() < this.getEndTime() - END_MARGIN;

@@ -50,6 +50,7 @@ export class MissingSegments {
 
   onSuccess(track: StreamTrack): void {
     this.lostCounts.delete(track);
+    this.loader.headAdvance = 0;
     this.silence = FIRST_SILENCE;
     this.silenceEnd = Number.NaN;
   }
@@ -69,6 +70,21 @@ export class MissingSegments {
     if (age > HEAD_MEMORY && !isTooEarly) return false;
     if (secondsLeft < EMPTY_BUFFER_SECONDS) this.noteSilence();
     return sequenceNumber > last && NOT_THERE.includes(responseStatus);
+  }
+
+  /**
+   * Whether a stream that has just begun has no segment that is so far behind its newest one. If so, the next request
+   * asks for the segment after that. After any other failure, the next request keeps the full distance again.
+   */
+  isStreamYoung({ info: { headm, urlFallback }, responseStatus }: SegmentRequest): boolean {
+    const { loader } = this;
+    const isYoung = responseStatus === 404 && headm > 0;
+    loader.headAdvance = isYoung ? loader.headReadaheadSegments - headm + 1 : 0;
+    if (!isYoung) return false;
+    // The server works, so this doesn't count as a failure, and the next request is sent without a pause.
+    urlFallback.failureCount--;
+    urlFallback.endBackoff();
+    return true;
   }
 
   private noteSilence(): void {

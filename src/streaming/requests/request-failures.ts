@@ -67,6 +67,8 @@ export class RequestFailures {
   }
 
   private retryAtOnce(): void {
+    const { manifest } = this.loader;
+    if (manifest.refreshTimer?.isActive()) manifest.refreshManifest();
     this.endBackoff();
     this.loader.pumpLoader();
   }
@@ -82,6 +84,12 @@ export class RequestFailures {
   onServerBack(): void {
     this.outages.clear();
     this.retryAtOnce();
+  }
+
+  /** Forgets all earlier failures: nothing was requested since, so the servers may work now. */
+  onRequestsResumed(): void {
+    this.outages.clear();
+    this.loader.headAdvance = 0;
   }
 
   onSuccess(request: SegmentRequest, track: StreamTrack): void {
@@ -122,6 +130,10 @@ export class RequestFailures {
     const secondsLeft = track.buffered.getSecondsAfter(loader.currentTime);
     if (this.missing.isAwaited(request, secondsLeft)) {
       this.outages.delete(track);
+      track.dropRequest(request);
+      return;
+    }
+    if (this.missing.isStreamYoung(request)) {
       track.dropRequest(request);
       return;
     }

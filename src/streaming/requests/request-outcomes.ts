@@ -23,6 +23,11 @@ export class RequestOutcomes {
     this.failures = new RequestFailures(loader, scheduler);
   }
 
+  /** Call when a suspended loader resumes. */
+  onRequestsResumed(): void {
+    this.failures.onRequestsResumed();
+  }
+
   /** Handles a new state of a request. Also called repeatedly while data streams in. */
   onRequestStateChange(request: SegmentRequest): void {
     const { loader } = this;

@@ -255,9 +255,9 @@ export class RequestScheduler {
   }
 
   private makeHeadRequest({ representation }: StreamTrack): SegmentRequestInfo {
-    const { headReadaheadSegments, headMffaMs, subsegmentController } = this.loader;
+    const { headAdvance, headReadaheadSegments, headMffaMs, subsegmentController } = this.loader;
     const info = representation.getRequestForTime(Number.POSITIVE_INFINITY);
-    info.headm = headReadaheadSegments;
+    info.headm = Math.max(0, headReadaheadSegments - headAdvance);
     if (!subsegmentController) info.mffa = headMffaMs;
     else if (headReadaheadSegments === 0) info.mffa = subsegmentController.mffaMs;
     return info;

@@ -26,6 +26,8 @@ export class OfflineSlateOwner extends Disposable {
   private slate: OfflineSlate | null = null;
   /** The live video for which the slate was created. */
   private videoData: VideoData | null = null;
+  /** Whether the service has refused to describe the video in its latest answer. */
+  private isRefused = false;
 
   constructor(private readonly api: PlayerModuleApi) {
     super();
@@ -47,6 +49,7 @@ export class OfflineSlateOwner extends Disposable {
     const liveVideo = isKnownAsLive && this.isSlateAllowed() ? videoData : null;
     if (liveVideo === this.videoData) return;
     this.videoData = liveVideo;
+    this.isRefused = false;
     this.removeSlate();
     if (!liveVideo) return;
     this.slate = new OfflineSlate(this.api);
@@ -98,9 +101,16 @@ export class OfflineSlateOwner extends Disposable {
     if (status) this.api.application.events.raiseInternalEvent('livestatedata', status);
   }
 
+  /**
+   * Ends the wait with an error if the service refuses the video twice in a row, because the broadcast was cancelled.
+   */
   private takeAnswer(text: string): void {
     try {
-      this.tellStatus(JSON.parse(String(parseSearchString(text).player_response)));
+      const answer = parseSearchString(text);
+      const wasRefused = this.isRefused;
+      this.isRefused = answer.status === 'fail';
+      if (!this.isRefused) this.tellStatus(JSON.parse(String(answer.player_response)));
+      else if (wasRefused) this.api.application.players.mainPlayer.recovery.onStatusFail(answer);
     } catch (error) {
       // Ignores a damaged response, because the next one may be complete.
       logWarning(error);

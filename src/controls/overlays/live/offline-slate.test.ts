@@ -116,6 +116,18 @@ test('asks for the status every 15 seconds and at the start, and leaves with the
   expect([owner.isOfflineSlateShown(), application.takeRaised('offlineslatestatechange')]).toEqual([false, [[false]]]);
 });
 
+test('a broadcast counts as cancelled once the service has refused it twice in a row', () => {
+  load({});
+  const waiting = { player_response: JSON.stringify({ playabilityStatus: makeStatus({}) }) };
+  const refusal = { status: 'fail', errorcode: '100' };
+  const hasFailed = [refusal, waiting, refusal, refusal].map((answer, i) => {
+    vi.advanceTimersByTime(15_000);
+    FakeRequest.sent[i].answer(200, new URLSearchParams(answer).toString());
+    return application.players.mainPlayer.states.state.isError();
+  });
+  expect(hasFailed).toEqual([false, false, false, true]);
+});
+
 test('a reminder is set and taken back; what fails shows as before', () => {
   const reminder = {
     defaultText: { simpleText: 'Remind me' },
