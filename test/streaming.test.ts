@@ -111,19 +111,28 @@ test.concurrent("the first picture doesn't wait for the rest of its answer", asy
   await waitUntilPlaying(page, 0.5, 10);
 });
 
-test.concurrent('a format that the network is too thin for is left before its picture shows, and nothing stops', async (context) => {
-  const network = new SlowNetwork(20_000, 20);
-  context.onTestFinished(() => network.close());
-  const proxy = { server: await network.listen(), bypass: '<-loopback>' };
-  const { page, service } = await openPage(context, browser, { proxy });
-  await watchStops(page);
-  await play(page, { videoItags: ['264', '134'] });
-  await waitUntilPlaying(page, 8, 30);
-  expect(await page.evaluate('streaming.formats')).toEqual(['264', '134']);
-  // The first format was requested only once, and the lower one from the start of the video.
-  expect([getRanges(service, '264').length, getRanges(service, '134')[0]![0]]).toEqual([1, 0]);
-  expect(await page.evaluate('streaming.errors')).toEqual([]);
-});
+test.concurrent.for([
+  ['nowhere', 0],
+  ['on a fast network', 5_000_000],
+] as const)(
+  'a format that the network is too thin for is left before its picture shows, and nothing stops; last used %s',
+  async ([_, byterate], context) => {
+    const network = new SlowNetwork(20_000, 20);
+    context.onTestFinished(() => network.close());
+    const proxy = { server: await network.listen(), bypass: '<-loopback>' };
+    const { page, service } = await openPage(context, browser, { proxy });
+    const data = JSON.stringify({ delay: 0.1, stall: 0, byterate, init: 1 });
+    const stored = JSON.stringify({ data, creation: Date.now(), expiration: Date.now() + 1e9 });
+    if (byterate) await page.evaluate((value) => localStorage.setItem('zv-player-bandwidth', value), stored);
+    await watchStops(page);
+    await play(page, { videoItags: ['264', '134'] });
+    await waitUntilPlaying(page, 8, 30);
+    expect(await page.evaluate('streaming.formats')).toEqual(['264', '134']);
+    // The first format was requested only once, and the lower one from the start of the video.
+    expect([getRanges(service, '264').length, getRanges(service, '134')[0]![0]]).toEqual([1, 0]);
+    expect(await page.evaluate('streaming.errors')).toEqual([]);
+  },
+);
 
 test.concurrent('a format that the network carries no longer is left in time, and nothing stops', async (context) => {
   const network = new SlowNetwork(75_000, 20);
@@ -401,6 +410,24 @@ test.concurrent('a live stream plays at once, even if it has only one segment', 
   await play(page, { isLive: true, policy: { isLiveStream: true, manifestlessSynchronized: true } });
   await waitUntilPlaying(page, 0.3, 15);
   expect(await page.evaluate('streaming.errors')).toEqual([]);
+});
+
+test.concurrent.for<[string, number, number]>([
+  ['on a network too slow for the preset, a live stream begins with a lower format', 87_500, 360],
+  ['a live stream begins with the preset if the network nearly carries that', 400_000, 1080],
+])('%s', busyOptions, async ([_, bytesPerSecond, height], context) => {
+  const network = new SlowNetwork(bytesPerSecond, 20);
+  context.onTestFinished(() => network.close());
+  const proxy = { server: await network.listen(), bypass: '<-loopback>' };
+  const { page, service } = await openPage(context, browser, { proxy });
+  await page.evaluate('presetting_video_quality = "hd1080"');
+  const policy = { isLiveStream: true, manifestlessSynchronized: true };
+  await play(page, { isLive: true, videoItags: ['137', '134'], policy });
+  const shown = await page.waitForFunction('streaming.element.videoHeight');
+  expect(await shown.jsonValue()).toBe(height);
+  // No more sound is requested before the first picture has arrived. The second one has the lower format in any case.
+  const itags = service.getRequests('media').map(({ url }) => url.searchParams.get('itag'));
+  expect(itags.slice(0, 3)).toEqual(['137', '140', '134']);
 });
 
 test.concurrent('a live stream waits for a busy service, and for segments that are not made yet', async (context) => {

@@ -101,7 +101,7 @@ export class ArrivalMeter {
   private burstEnd = 0;
   private lastArrival = nowMs();
   /** False until media was measured. Until then, `rates` come from scripts. */
-  private hasWindow = false;
+  hasWindow = false;
   /** Smoothed rates of the last seconds in which the page fetched nothing but media. */
   private undisturbedRates = [...this.rates];
   private steadyWindows = STEADY_WINDOWS;

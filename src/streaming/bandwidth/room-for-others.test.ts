@@ -47,11 +47,12 @@ test('scripts that come together keep the network busy for as long as all of the
 });
 
 test.each([
-  ['nobody waits for a picture that comes no nearer', 0, 500, true],
-  ['a picture whose media is there has the processor to itself', 1, 500, false],
-  ['but not for ever', 1, 3000, true],
-])('%s', (_, pictureAhead, quietMs, hasRoom) => {
-  const track = { buffered: { getSecondsAfter: () => pictureAhead } };
+  ['nobody waits for a picture that comes no nearer', 0, 0, 500, true],
+  ['a picture whose media was requested from a far server comes first', 0, 1, 500, false],
+  ['a picture whose media is there has the processor to itself', 1, 0, 500, false],
+  ['but not for ever', 1, 1, 3000, true],
+])('%s', (_, pictureAhead, requestCount, quietMs, hasRoom) => {
+  const track = { buffered: { getSecondsAfter: () => pictureAhead }, requests: Array(requestCount) };
   const arrivals = { isQuiet: (milliseconds = 300) => quietMs > milliseconds };
   const loader = {
     awaitsPicture: true,

@@ -12,8 +12,11 @@ const SHORT_SHARE = 0.9;
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 0.8;
-/** A slow processor needs this long to decode the first picture, if it has nothing else to do. */
-const DECODING_MS = 2000;
+/**
+ * A slow processor needs this long to decode the first picture, if it has nothing else to do. A far server needs up to
+ * this long before its answer begins to arrive.
+ */
+const PICTURE_PATIENCE_MS = 2000;
 /** A page that may not start its download yet asks again within this time. */
 const WAITING_MS = 250;
 /**
@@ -27,11 +30,13 @@ const NEARLY_AMPLE = 0.85;
  * that. If the media then arrives more slowly for a while, the network doesn't count as slower.
  */
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
-  const { bandwidthEstimator, mediaSource, manifest, videoTrack, currentTime } = loader;
+  const { bandwidthEstimator, mediaSource, manifest, videoTrack, audioTrack, currentTime } = loader;
   const { arrivals } = bandwidthEstimator;
   // Until the first picture shows, other downloads are allowed only if no media is arriving or being decoded.
   if (loader.awaitsPicture) {
-    return arrivals.isQuiet(videoTrack.buffered.getSecondsAfter(currentTime) > 0 ? DECODING_MS : undefined);
+    const isRequested = videoTrack.requests.length + audioTrack.requests.length > 0;
+    const isComing = isRequested || videoTrack.buffered.getSecondsAfter(currentTime) > 0;
+    return arrivals.isQuiet(isComing ? PICTURE_PATIENCE_MS : undefined);
   }
   const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
   const isShort = seconds < SHORT_SECONDS;

@@ -48,12 +48,23 @@ export class AppendGate {
       const queued = processor.peekFirstOutput()?.info.stream.info ?? representation.info;
       return Math.min(...[queued, representation.info].map((format) => formatSelector.getFormatByteRate(format)));
     };
-    const byteRate = measuredRate || requestSizer.getByteRatePerMediaSecond();
+    const byteRate = measuredRate || this.getPresumedByteRate();
     const carried = byteRate / (getRate(videoTrack) + getRate(audioTrack));
     const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;
     const isLowerableStart = !this.loader.currentTime && formatSelector.ladderIndex > 0;
     const seconds = isLowerableStart ? START_BUFFER_SECONDS : SEEK_BUFFER_SECONDS;
     return this.getSecondsLeft() >= Math.max(reserve, seconds * (1 - RELIABLE_SHARE * carried));
+  }
+
+  /**
+   * Bytes per second to expect before the speed of the network shows. The browser may have stored a higher speed on a
+   * faster network: once media is appended, its format can't be lowered any more.
+   */
+  private getPresumedByteRate(): number {
+    const { requestSizer, bandwidthEstimator } = this.loader;
+    const byteRate = requestSizer.getByteRatePerMediaSecond();
+    const { arrivals, policy } = bandwidthEstimator;
+    return arrivals.hasWindow ? byteRate : Math.min(byteRate, policy.defaultByteRate);
   }
 
   /** How many seconds playback can go on with the media that has arrived. */

@@ -369,7 +369,7 @@ export class StreamTrack {
     const { type, stream, range, sequenceNumber, startTime } = piece;
     // The first segment of a video is requested together with the headers, so the next request starts from the
     // beginning of the file.
-    const isFirst = !startTime && !this.lastAppended;
+    const isFirst = !!range && !startTime && !this.lastAppended;
     this.nextFragment = isFirst ? null : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
   }
 

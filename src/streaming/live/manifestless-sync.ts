@@ -84,17 +84,9 @@ export class ManifestlessSync {
    */
   private realignTrack(track: StreamTrack, actual: number, target: number): void {
     this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));
-    this.restartTrackAtSequence(track, target);
+    restartTrackAtSequence(track, target);
     const details = { start: '1', target: String(target), actual: String(actual) };
     this.loader.raiseLoaderError(false, 'qoe.avsync', details);
-  }
-
-  private restartTrackAtSequence(track: StreamTrack, sequenceNumber: number): void {
-    track.clearTrack();
-    track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
-    track.processor.pendingStartTime = track.headStartTime;
-    // The next request fetches the segment after this number.
-    track.nextFragment!.sequenceNumber = sequenceNumber - 1;
   }
 
   /**
@@ -123,6 +115,15 @@ export class ManifestlessSync {
     const flags = [isStreamable, policy.subfragmentedFmp4, policy.defraggedFromSubfragments].map(Number);
     this.loader.publishDiagnostic(key, `strm.${flags[0]};sfmp4.${flags[1]};dfs.${flags[2]}`, true);
   }
+}
+
+/** Makes a track that has appended nothing begin with this segment. */
+export function restartTrackAtSequence(track: StreamTrack, sequenceNumber: number): void {
+  track.clearTrack();
+  track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
+  track.processor.pendingStartTime = track.headStartTime;
+  // The next request fetches the segment after this number.
+  track.nextFragment!.sequenceNumber = sequenceNumber - 1;
 }
 
 function getHeadStart({ representation, headSequenceNumber }: StreamTrack): number {

@@ -39,15 +39,35 @@ export class FirstPictureRule {
     this.restart.beginAnew();
   }
 
+  /**
+   * Call once the first segment of a live stream has arrived. If the network is too slow for its format, the next segment
+   * gets a lower one: playback would stall after the first.
+   */
+  lowerNextSegment(): void {
+    const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const { info } = formatSelector.targetVideo!;
+    const arrivingRate = bandwidthEstimator.arrivals.getByteRate();
+    const byteRate = arrivingRate / requestSizer.playbackRate;
+    if (!(byteRate > 0) || formatSelector.isCarriedBy(byteRate, info)) return;
+    const lower = formatSelector.findFormatBelow(info, byteRate);
+    if (!lower) return;
+    formatSelector.switchTo(lower);
+    bandwidthEstimator.restartAt(arrivingRate);
+  }
+
   /** Returns the lower format to which to switch. Undefined if the network may be fast enough for the requested one. */
   private findLowerFormat(): MediaFormat | undefined {
     const { videoTrack, formatSelector, bandwidthEstimator, requestSizer, currentTime } = this.loader;
-    const { index, info: fetched } = videoTrack.requests[0].info.fragments[0].stream;
+    const [{ info, timing }] = videoTrack.requests;
+    const [{ stream, length }] = info.fragments;
+    const { index, info: fetched } = stream;
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
     const { arrivals } = bandwidthEstimator;
     const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
-    const startRate = !currentTime && index.hasSegments() && index.getPeakByteRate(0, START_SECONDS);
+    // The more of a live segment has arrived, the slower the network may be for the rest.
+    const liveRate = formatSelector.getLiveStartByteRate(fetched) * (1 - timing.bytesLoaded / length);
+    const startRate = liveRate || (!currentTime && index.hasSegments() && index.getPeakByteRate(0, START_SECONDS));
     if (!(capacity > 0) || formatSelector.isCarriedBy(capacity, fetched, startRate || undefined)) return undefined;
     return formatSelector.findFormatBelow(fetched, arrivals.getByteRate() / requestSizer.playbackRate);
   }

@@ -30,6 +30,11 @@ const PEAK_WINDOW_SECONDS = 15;
  * than they did. So the player chooses a lower format only if even this many times their speed isn't enough.
  */
 const CERTAIN_FACTOR = 2;
+/**
+ * A live stream may begin with a format if the network carries this share of its declared rate. Most segments need less
+ * than that rate, and the second one can already get a lower format.
+ */
+const LIVE_START_SHARE = 0.45;
 /** If nothing is buffered, the network must be faster by this factor than a format needs. */
 const FRESH_START_FACTOR = 1.2;
 
@@ -252,6 +257,11 @@ export class FormatSelector {
     return needed * this.policy.downSwitchFactor <= byteRate;
   }
 
+  /** The byte rate that a live stream needs to begin with this format; 0 for other videos. */
+  getLiveStartByteRate(format: MediaFormat): number {
+    return this.manifest.isLive ? LIVE_START_SHARE * this.getFormatByteRate(format) : 0;
+  }
+
   /**
    * Returns the best lower format for a network of this speed, or the lowest format if the network is too slow for all.
    * Undefined if `format` is the lowest.
@@ -323,9 +333,10 @@ export class FormatSelector {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
     const format = this.ladder[index];
-    const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format);
+    const isInDoubt =
+      !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format, this.getLiveStartByteRate(format) || undefined);
     // If the page has begun to load a picture before the player, the player goes on with that format.
-    if (isInDoubt || this.manifest.isLive || isLocked(this.constraint) || hasEarlyPicture()) return index;
+    if (isInDoubt || isLocked(this.constraint) || hasEarlyPicture()) return index;
     const lower = this.findFormatBelow(format, byteRate);
     if (!lower) return index;
     bandwidthEstimator.restartAt(byteRate);

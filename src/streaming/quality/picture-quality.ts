@@ -30,13 +30,18 @@ export class PictureQuality {
 
   /** Whether a picture is arriving whose format can still be changed. */
   isWatching(): boolean {
-    const [request] = this.loader.videoTrack.requests;
-    return this.isFree() && request?.state >= RequestState.Sent && request.state < RequestState.Complete;
+    const { videoTrack, awaitsPicture, manifest } = this.loader;
+    const [request] = videoTrack.requests;
+    // While a live stream plays, each segment keeps the format in which it was requested.
+    const isReplaceable = awaitsPicture || !manifest.isLive;
+    return (
+      this.isFree() && isReplaceable && request?.state >= RequestState.Sent && request.state < RequestState.Complete
+    );
   }
 
   private isFree(): boolean {
-    const { paused, manifest, formatSelector } = this.loader;
-    return !paused && !manifest.isLive && !isLocked(formatSelector.constraint);
+    const { paused, formatSelector } = this.loader;
+    return !paused && !isLocked(formatSelector.constraint);
   }
 
   /**
@@ -44,10 +49,12 @@ export class PictureQuality {
    * before it chooses the formats.
    */
   followNetwork(): void {
-    const { awaitsPicture, formatSelector, audioTrack } = this.loader;
+    const { awaitsPicture, formatSelector, audioTrack, videoTrack, manifest, lastSeekTime } = this.loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
     if (awaitsPicture) {
-      if (this.isWatching()) this.firstPicture.apply();
+      const hasLiveSegment = manifest.isLive && videoTrack.lastAnswerTime > lastSeekTime;
+      if (hasLiveSegment && this.isFree()) this.firstPicture.lowerNextSegment();
+      else if (this.isWatching()) this.firstPicture.apply();
       return;
     }
     if (this.isFree()) this.playingPicture.stepUp();

@@ -121,7 +121,7 @@ export class RequestScheduler {
 
   /** Whether the track may send a request now. */
   canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
-    if (!this.mayContinue(track)) return false;
+    if (!this.mayContinue(track) || this.isLivePictureDue(track, other)) return false;
     if (track.headPending) {
       if (!track.representation.urlFallback.isBackoffOver()) return false;
       return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
@@ -138,6 +138,18 @@ export class RequestScheduler {
     if (next.endOfStream || this.isOverBudget(track, other)) return false;
     if (isAhead && !this.isUrgent(track)) return false;
     return next.type !== FragmentType.Media || next.pieceEnd <= this.limits.getRequestLimit(track);
+  }
+
+  /**
+   * Whether the track has requested enough for the first picture of a live stream, and that still waits for media. Live
+   * segments arrive as a whole, so a second one would delay the picture for long.
+   */
+  private isLivePictureDue(track: StreamTrack, other: StreamTrack): boolean {
+    const { manifest, awaitsPicture, lastSeekTime } = this.loader;
+    if (!manifest.isLive || !awaitsPicture) return false;
+    const hasArrived = ({ lastAnswerTime }: StreamTrack) => lastAnswerTime > lastSeekTime;
+    const isWaiting = [track, other].some((each) => each.requests.length > 0 && !hasArrived(each));
+    return isWaiting && (track.requests.length > 0 || hasArrived(track));
   }
 
   private mayFetchWhilePaused(): boolean {
