@@ -3,6 +3,8 @@ import { FormatSet } from '../../media/format-set';
 import { PlainUrlFormatSource } from '../../media/format-sources';
 import { AudioInfo, createFormatFromMimeType, MediaFormat } from '../../media/media-format';
 import { createQualityConstraint } from '../../media/quality-constraint';
+import { AppendedFormats } from '../../streaming/buffers/appended-formats';
+import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer;
@@ -59,6 +61,23 @@ test('another file goes on where the last one was, also in the first seconds', (
   made.page.set({ currentTime: 3, readyState: 4 });
   player.quality.applyQualityConstraint('m');
   expect(player.videoData.startSeconds).toBe(3);
+});
+
+test.each([
+  ['before its element has anything', { readyState: 0 }],
+  ['on the way to its start', { readyState: 1, seeking: true, currentTime: 420 }],
+])('a live stream whose next segment is lower keeps the quality of its first: %s', (_, element) => {
+  const { player, changes } = makePlayer('hd1080', 'large');
+  const [first, second] = player.videoData.formatSet!.videoInfos;
+  vi.spyOn(player.statsReporter!.qoe, 'recordVideoFormat').mockReturnValue();
+  player.videoData.isLivePlayback = true;
+  player.quality.setVideoFormat('i', first);
+  const appendedFormats = new AppendedFormats();
+  appendedFormats.addStretch(first, 420, 424);
+  player.resources.loader = { videoTrack: { appendedFormats }, dispose() {} } as unknown as StreamingLoader;
+  made.page.set(element);
+  player.quality.setVideoFormat('a', second);
+  expect([changes, player.quality.shown.get()]).toEqual([[['hd1080', false]], first]);
 });
 
 test('each quality is offered once', () => {

@@ -10,7 +10,10 @@ const PICTURE_LEAD = 0.5;
 
 /** Finds out which format is on the screen. A format that is being fetched now may be shown only minutes later. */
 export class ShownFormat {
-  /** The format on the screen. Undefined until there is media at the current position. */
+  /**
+   * The format on the screen. Undefined until there is media at the current position. In a live stream that is about to
+   * begin, the format with which it begins.
+   */
   private format: MediaFormat | undefined;
   private boundaryTimer: TimerHandle | undefined;
 
@@ -37,15 +40,18 @@ export class ShownFormat {
   follow(hasNewPicture = false): void {
     clearGuardedTimeout(this.boundaryTimer);
     const { mediaElement: element, resources, videoData } = this.player;
+    if (!element) return;
+    // The element of a live stream goes to the first media only after that was appended.
+    const isBeginning = videoData.isLivePlayback && !this.format && element.getReadyState() < HAVE_CURRENT_DATA;
     // During a seek, the old picture stays on the screen, and so does its format.
-    if (!element || (element.isSeeking() && !hasNewPicture)) return;
+    if (element.isSeeking() && !hasNewPicture && !isBeginning) return;
     const previous = this.get();
     const appended = resources.loader?.videoTrack?.appendedFormats;
     if (appended) {
       const time = element.getCurrentTime();
       const boundary = appended.getNextBoundary(time);
       const next = boundary < time + PICTURE_LEAD ? appended.getFormatAt(boundary) : undefined;
-      this.choose(appended.getFormatAt(time), next);
+      this.choose(appended.getFormatAt(time) ?? (isBeginning ? appended.getFormatAt(boundary) : undefined), next);
       if (!element.isPaused()) this.followAfter((boundary - time) / (element.getPlaybackRate() || 1));
     } else if (!videoData.formatSet?.isAdaptive() && element.getReadyState() >= HAVE_CURRENT_DATA) {
       this.format = videoData.videoFormat;

@@ -66,6 +66,21 @@ test.each([
   expect(required).toEqual(moves);
 });
 
+test('the seek to the first segments, whose time was unknown, fetches none of them again', async () => {
+  const tracks = [loader.videoTrack, loader.audioTrack];
+  for (const track of tracks) {
+    const [first] = track.representation.getRequestForTime(Number.POSITIVE_INFINITY).fragments;
+    track.lastAppended = Object.assign(first, { sequenceNumber: 12 });
+    [track.nextFragment] = track.representation.getNextRequest(first)!.fragments;
+  }
+  const requested = tracks.map(({ nextFragment }) => nextFragment);
+  loader.syncSeekPending = true;
+  loader.videoTrack.processor.publish('segmentinfo', new SegmentRecord(12, 48, SEGMENT_SECONDS, 0, 'sq/12'));
+  await Promise.resolve();
+  await loader.seek(48.1);
+  expect(tracks.map(({ nextFragment }) => nextFragment)).toEqual(requested);
+});
+
 test('the sound follows the picture to where new media really starts', async () => {
   await loader.seek(21);
   const segment = new SegmentRecord(5, 35, SEGMENT_SECONDS, 0, 'sq/5');

@@ -101,6 +101,8 @@ export class ManifestlessSync {
       if (!loader.syncSeekPending || !areBothFound) return;
       loader.syncSeekPending = false;
       if (loader.currentTime >= startTime && loader.currentTime < endTime) return;
+      correctTimes(loader.videoTrack);
+      correctTimes(loader.audioTrack);
       loader.publish('seekplayerrequired', startTime + START_MARGIN_SECONDS, true);
     });
   }
@@ -124,6 +126,19 @@ export function restartTrackAtSequence(track: StreamTrack, sequenceNumber: numbe
   track.processor.pendingStartTime = track.headStartTime;
   // The next request fetches the segment after this number.
   track.nextFragment!.sequenceNumber = sequenceNumber - 1;
+}
+
+/**
+ * Gives the segments that have arrived their real times. They were requested before these were known, so a seek to them
+ * would fetch them again.
+ */
+function correctTimes({ representation: { index }, lastAppended, processor }: StreamTrack): void {
+  for (const piece of [lastAppended, ...processor.getQueuedInfos()]) {
+    const sequenceNumber = piece?.sequenceNumber ?? -1;
+    const duration = index.getDuration(sequenceNumber);
+    const startTime = index.getSegmentStartTime(sequenceNumber);
+    if (duration) piece?.copyFragmentTiming({ sequenceNumber, startTime, duration });
+  }
 }
 
 function getHeadStart({ representation, headSequenceNumber }: StreamTrack): number {
