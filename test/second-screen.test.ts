@@ -181,6 +181,10 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await page.evaluate('player.stopVideo()');
   await expect.poll(getTv).toMatchObject({ videoId: '' });
   await expect.poll(getState).toBe(5);
+  await page.evaluate('player.playVideo()');
+  await expect.poll(getState).toBe(1);
+  await page.evaluate('player.stopVideo()');
+  await expect.poll(getState).toBe(5);
 
   await page.evaluate(`player.loadPlaylist(${list})`);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
@@ -282,6 +286,15 @@ test('a TV that answers late goes on where the video is by then, or does not pla
   await pressOnTv('network=on');
   await expect.poll(getOverlay).toBe(`Playing on ${name}`);
   await expect.poll(async () => (await getTv()).time).toBeGreaterThan(30);
+
+  await playOn('This computer');
+  await pressOnTv('network=off');
+  await playOn(name);
+  await expect.poll(getTv).toMatchObject({ remotes: ['Desktop'] });
+  await page.evaluate('player.stopVideo()');
+  await pressOnTv('network=on');
+  await expect.poll(getOverlay).toBe(`Connected to ${name}`);
+  await expect.poll(getTv).toMatchObject({ videoId: '' });
 });
 
 test('what the page loads or stops while the connection to a TV is interrupted reaches the TV, also after a reload', async () => {

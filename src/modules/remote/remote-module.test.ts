@@ -58,6 +58,7 @@ test('a video that has failed here while the screen played another one is tried 
 test.each([
   ['plays here', AppStates.Started, []],
   ['waits for the viewer if it was paused meanwhile', AppStates.Cued, ['control_pause']],
+  ['plays here if it was paused and played meanwhile', AppStates.Started, ['control_pause', 'control_play']],
 ])('a video that was loaded while the screen was gone for good %s', (_, appState, commands) => {
   const { application, module } = createPlayer('v');
   connection.publish('proxyStateChange', ProxyState.Reconnecting);

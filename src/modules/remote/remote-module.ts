@@ -58,6 +58,8 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private menuItem: PlayOnMenuItem | null = null;
   /** Id of the video with which the page was opened. */
   private openedVideoId: string | undefined;
+  /** Whether the page has stopped its video while the screen hadn't answered yet. */
+  private isStopWanted = false;
 
   constructor(api: PlayerModuleApi) {
     super(api);
@@ -222,6 +224,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private awaitScreen(connection: DivanixConnection): void {
     if (this.loaded) this.unload();
     this.proxy?.dispose();
+    this.isStopWanted = false;
     this.proxy = new RemotePlayerProxy(connection, true, this.cast.getCastSession());
     const { videoId } = this.mainVideo;
     this.proxy.subscribe('proxyStateChange', () => this.followScreen(videoId, this.getWatchedTime()));
@@ -234,14 +237,16 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   /**
    * Shows the screen's playback as soon as the screen has answered. `askedVideoId`: the video that the screen was asked
-   * for. If the viewer has chosen another one since, the screen gets that. `watchedUntil`: the second that the viewer has
-   * reached here while he waited for the screen.
+   * for. If the viewer has chosen another one since, the screen gets that. If the page has stopped the video, the screen
+   * stops, too. `watchedUntil`: the second that the viewer has reached here while he waited for the screen.
    */
   private followScreen(askedVideoId: string | undefined, watchedUntil = 0): void {
     if (this.isAwaitingScreen()) return;
     if (!this.loaded) {
+      const isStopped = this.isStopWanted && this.api.application.states.appState === AppStates.Cued;
       this.load();
-      if (askedVideoId && askedVideoId !== this.mainVideo.videoId) this.controller?.startMainVideo();
+      if (isStopped && this.loaded) this.proxy?.stop();
+      else if (askedVideoId && askedVideoId !== this.mainVideo.videoId) this.controller?.startMainVideo();
       else if (this.controller) this.controller.watchedUntil = watchedUntil;
     }
     this.releaseHold();
@@ -256,7 +261,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     let time = this.loaded ? this.getReturnTime() : null;
     // While the screen plays, the host page doesn't hear of failures here. A video that has failed is loaded again.
     if (this.loaded && mainPlayer.states.state.isError()) time ??= this.mainVideo.startSeconds;
-    const isUnsent = this.controller?.isVideoUnsent;
+    const isUnsent = this.controller?.isStartUnsent();
     this.leaveScreen();
     if (time === null) return;
     const { loading } = this.api.application;
@@ -339,6 +344,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   // While the screen plays
 
   sendControlCommand(command: string, ...args: unknown[]): void {
+    if (command === 'control_stop') this.isStopWanted = this.isAwaitingScreen();
     this.controller?.dispatchControlCommand(command, ...args);
   }
 

@@ -65,7 +65,9 @@ export class RemotePlayerController extends Disposable {
   /** The second that the viewer has reached here while the screen was starting. 0 once the screen plays. */
   watchedUntil = 0;
   /** Whether a video that has to play can't be sent yet, because the connection is interrupted. */
-  isVideoUnsent = false;
+  private isVideoUnsent = false;
+  /** Whether the unsent video was paused meanwhile. */
+  private isUnsentVideoPaused = false;
   /** Where the page's video continues: 0 after its end. Differs from the shown time during an ad. */
   private videoTime = 0;
   private suggestionRequest: XMLHttpRequest | undefined;
@@ -157,14 +159,18 @@ export class RemotePlayerController extends Disposable {
 
   // From the player to the screen
 
+  /** Whether the page's video has to play here if the screen doesn't come back. */
+  isStartUnsent(): boolean {
+    return this.isVideoUnsent && !this.isUnsentVideoPaused;
+  }
+
   /**
    * Sends the viewer's command to the screen. Ignores it while the connection is interrupted, because nobody expects a
    * command to take effect later. Only a stop does, because the screen would play on for ever.
    */
   dispatchControlCommand(command: string, ...args: unknown[]): void {
     if (this.proxy.state === ProxyState.Reconnecting && command !== 'control_stop') {
-      // If the screen doesn't come back, an unsent video plays here, unless it was paused meanwhile.
-      if (command === 'control_pause') this.isVideoUnsent = false;
+      if (/^control_(pause|play)$/.test(command)) this.isUnsentVideoPaused = command === 'control_pause';
       return;
     }
     if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
@@ -232,6 +238,7 @@ export class RemotePlayerController extends Disposable {
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
     };
     this.isVideoUnsent = true;
+    this.isUnsentVideoPaused = false;
     proxy.whenConnected(() => {
       this.isVideoUnsent = false;
       proxy.send('setPlaylist', params);
@@ -362,6 +369,7 @@ export class RemotePlayerController extends Disposable {
     const { api, presentation } = this;
     const change = new PlayerStateChange(state, presentation.presentingState);
     if (state.isSameState(change.previous)) return;
+    if (!state.hasStateFlag(StateFlag.Unstarted)) api.application.loading.stoppedVideo = null;
     const endChange = change.getStateFlagChange(StateFlag.Ended);
     if (endChange) endPlayerPlayback(api, endChange > 0);
     presentation.presentingState = state;

@@ -94,6 +94,7 @@ export class PublicApiMethods extends Disposable {
   playVideo(): void {
     this.markPlayback();
     if (this.sendToPresentingModule('control_play')) return;
+    this.application.playlists.renewStart();
     const isInterstitial = this.application.players.computePresentingPlayerType() === PlayerTypes.Interstitial;
     this.application.commands.startPlayback(isInterstitial ? PlayerTypes.Interstitial : this.playingType);
   }

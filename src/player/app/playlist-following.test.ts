@@ -132,6 +132,20 @@ test.for<[opening: 'cuePlaylist' | 'loadPlaylist', list: unknown, command: strin
 });
 
 test.for([
+  [['stopVideo'], AppStates.Cued],
+  [['pauseVideo', 'playVideo'], AppStates.Started],
+] as const)('%o while the list is loading counts for the list, not only for the last video', ([commands, expected]) => {
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { loading, playlists, states } = start();
+  loading.loadVideoFromVars({ video_id: 'z', autoplay: '1' });
+  const api = new PublicPlayerApi(application, 1);
+  api.loadPlaylist({ list: 'PLx' });
+  for (const command of commands) api[command]();
+  playlists.playlist!.applyPlaylistResponse({ video: [{ encrypted_id: 'a' }] });
+  expect([getVideoId(), states.appState]).toEqual(['a', expected]);
+});
+
+test.for([
   ['playVideo', { list: 'PLx' }],
   ['playVideo', []],
   ['nextVideo', { list: 'PLx' }],

@@ -23,8 +23,8 @@ export class PlaylistFollowing {
   /** Whether the host page, and not the player, decides which video of the list comes next. */
   externalList: boolean;
   /**
-   * Whether the list's video is only prepared ("cued") and not played when the list has loaded. While the player has no
-   * video, each play, pause or stop command sets this field.
+   * Whether the list's video is only prepared ("cued") and not played when the list has loaded. While the list is
+   * loading, each play, pause or stop command sets this field.
    */
   cueOnly = true;
   /** Whether the host page opens the videos that viewers choose in the player. */
@@ -138,11 +138,16 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Called when the player is paused or stopped. If it has no video yet, this keeps the list's video from starting by
-   * itself.
+   * Called when the player is paused or stopped. If a list is still loading, or if the player has no video yet, this
+   * keeps the list's video from starting by itself.
    */
   dropStart(): void {
-    if (!this.application.players.getMainVideoData().hasVideoIdOrMedia()) this.cueOnly = true;
+    if (this.pendingStart || !this.application.players.getMainVideoData().hasVideoIdOrMedia()) this.cueOnly = true;
+  }
+
+  /** Called when the player is to play. If a list is still loading, its video starts by itself. */
+  renewStart(): void {
+    if (this.pendingStart) this.cueOnly = false;
   }
 
   /** Plays or cues the list's current video. `autoplay` tells that the page wants the video to start by itself. */

@@ -16,9 +16,10 @@ import { isOtherCamera, writeCameraList } from './cameras';
 export class VideoLoading {
   /** Id of the video with which the page was opened. */
   firstVideoId: string | undefined;
+  /** The video that was cued by the last stop. Null once a second screen plays it, so that the next stop is reported. */
+  stoppedVideo: VideoData | null = null;
   private initialPlaybackStarted = false;
   private reloading = false;
-  private stoppedVideo: VideoData | null = null;
 
   constructor(private readonly application: ApplicationContext) {}
 

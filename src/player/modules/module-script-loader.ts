@@ -8,6 +8,12 @@ import { isScriptBuilt } from './built-scripts';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
 
+/**
+ * A module's script is requested again if it takes this many times as long as the core's slowest script. On a slow
+ * network, a second request would delay the first one, and the video.
+ */
+const CORE_TIME_RATIO = 4;
+
 /** Loads the scripts of the optional modules. The players of one page share their `<script>` elements. */
 export class ModuleScriptLoader extends Disposable {
   /**
@@ -50,7 +56,7 @@ export class ModuleScriptLoader extends Disposable {
       const prepare = (script: HTMLScriptElement) => {
         if (this.nonce) script.setAttribute('nonce', this.nonce);
       };
-      insertScriptElement(this.getUrl(key), prepare, getLargeFilePatience(), () => getModuleClass(key) !== undefined);
+      insertScriptElement(this.getUrl(key), prepare, getModulePatience(), () => getModuleClass(key) !== undefined);
     }
   }
 
@@ -108,6 +114,12 @@ export class ModuleScriptLoader extends Disposable {
     }
     super.releaseResources();
   }
+}
+
+/** Returns after how many milliseconds a module's script is requested again. */
+function getModulePatience(): number {
+  const loads = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
+  return Math.max(getLargeFilePatience(), ...loads.map(({ duration }) => CORE_TIME_RATIO * duration));
 }
 
 /** Returns the name of the module's script. The creator's end screen is in the same script as the annotations. */

@@ -30,18 +30,18 @@ export class PictureQuality {
 
   /** Whether a picture is arriving whose format can still be changed. */
   isWatching(): boolean {
-    const { videoTrack, awaitsPicture, manifest } = this.loader;
-    const [request] = videoTrack.requests;
-    // While a live stream plays, each segment keeps the format in which it was requested.
-    const isReplaceable = awaitsPicture || !manifest.isLive;
-    return (
-      this.isFree() && isReplaceable && request?.state >= RequestState.Sent && request.state < RequestState.Complete
-    );
+    const [request] = this.loader.videoTrack.requests;
+    return this.isFree() && request?.state >= RequestState.Sent && request.state < RequestState.Complete;
   }
 
+  /**
+   * Whether the format may be changed now. While a live stream plays, each segment keeps the format in which it was
+   * requested. A segment that its encoder is still writing doesn't show the speed of the network.
+   */
   private isFree(): boolean {
-    const { paused, formatSelector } = this.loader;
-    return !paused && !isLocked(formatSelector.constraint);
+    const { awaitsPicture, formatSelector, manifest, paused, policy } = this.loader;
+    const isFollowed = !manifest.isLive || (awaitsPicture && !policy.subfragmentedFmp4);
+    return isFollowed && !paused && !isLocked(formatSelector.constraint);
   }
 
   /**

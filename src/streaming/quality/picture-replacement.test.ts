@@ -37,7 +37,6 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     policy,
     videoTrack: track,
     currentTime,
-    manifest: {},
     formatSelector: { isCarriedBy: () => true },
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: {

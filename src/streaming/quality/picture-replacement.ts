@@ -102,13 +102,9 @@ export class PictureReplacement {
     return Math.max(arrivals.getByteRate(), arrivals.getLatestByteRate()) || bandwidthEstimator.getPredictedByteRate();
   }
 
-  /**
-   * Start of the first segment that `format` can still replace in time; Infinity if there is none. In live streams,
-   * nothing is replaced.
-   */
+  /** Start of the first segment that `format` can still replace in time; Infinity if there is none. */
   findStart(format: MediaFormat): MediaTime {
-    const { videoTrack, currentTime, bandwidthEstimator, formatSelector, manifest } = this.loader;
-    if (manifest.isLive) return Number.POSITIVE_INFINITY;
+    const { videoTrack, currentTime, bandwidthEstimator, formatSelector } = this.loader;
     // If the index of the chosen format hasn't arrived, uses that of another format: usually the segments of all
     // formats start at the same times.
     const { representation } = videoTrack;

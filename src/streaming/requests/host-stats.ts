@@ -21,6 +21,8 @@ export class HostStats {
 
 /** The hosts of one loader, shared by all its requests. */
 export class HostStatsMap {
+  /** Whether the latest answer came late. */
+  areSlow = false;
   private readonly byHost = new Map<string, HostStats>();
 
   getHostStats(host: string): HostStats {

@@ -16,6 +16,7 @@ class FakeXhr {
   response: ArrayBuffer | null = null;
   headers: Record<string, string> = {};
   onload = () => {};
+  onreadystatechange = () => {};
   onerror = () => {};
   onprogress = (_: Partial<ProgressEvent>) => {};
   abort = vi.fn();
@@ -182,6 +183,18 @@ describe('SegmentRequest', () => {
     vi.advanceTimersByTime(1800);
     expect([request.errorCode, host.timeouts]).toEqual(['net.timeout', 1]);
     expect(lastXhr().abort).toHaveBeenCalled();
+  });
+
+  test('after a late answer, all requests have more time', () => {
+    const stats = hosts();
+    startRequest(undefined, stats);
+    vi.advanceTimersByTime(4000);
+    Object.assign(lastXhr(), { readyState: 2 }).onreadystatechange();
+    const { request } = startRequest(undefined, stats);
+    vi.advanceTimersByTime(4 * 1800);
+    expect(request.state).toBe(RequestState.Sent);
+    vi.advanceTimersByTime(1800);
+    expect(request.errorCode).toBe('net.timeout');
   });
 
   test('a transfer that stands still times out at the fifth look', () => {

@@ -44,8 +44,13 @@ export enum RequestState {
 const RANGE_NOT_SATISFIABLE = 416;
 /** After more redirects than this, a request fails, since servers may redirect it in circles. */
 const MAX_REDIRECTS = 5;
-/** If neither host has answered in time, both may only be slow. Later tries wait longer by this factor. */
-const RETRY_TIMEOUT_FACTOR = 1.6;
+/**
+ * If the latest answer came late, or if neither host has answered in time, both may only be slow. Requests then wait
+ * longer by this factor.
+ */
+const SLOW_TIMEOUT_FACTOR = 1.6;
+/** An answer counts as late if it begins this many milliseconds after it was due. */
+const LATE_MS = 2500;
 const MIN_SAMPLE_INTERVAL_MS = 50;
 /** A transfer has stalled if this many checks in a row find that its predicted end has moved away. */
 const MAX_WATCHDOG_MISSES = 5;
@@ -222,6 +227,7 @@ export class SegmentRequest {
 
   private onResponseHeaders(): void {
     if (this.isDisposed()) return;
+    this.hostStats.areSlow = this.getMsLate() > LATE_MS;
     const walltime = this.getHeader('X-Walltime-Ms');
     if (walltime && !this.walltimeLagSeconds) {
       this.walltimeLagSeconds = (Date.now() - Number.parseInt(walltime, 10)) / 1000 || 0;
@@ -353,13 +359,18 @@ export class SegmentRequest {
   }
 
   private isWithoutAnswer(): boolean {
-    const { timing, policy } = this;
-    const now = nowMs();
-    timing.updateLiveAvailability(now);
-    const late = now - timing.firstByteDeadline;
+    const { hostStats, info, policy } = this;
+    const late = this.getMsLate();
     if (policy.secondaryProbeMissCount && late > 0) this.watchdogMisses++;
-    const factor = this.info.urlFallback.failureCount > 1 ? RETRY_TIMEOUT_FACTOR : 1;
+    const factor = hostStats.areSlow || info.urlFallback.failureCount > 1 ? SLOW_TIMEOUT_FACTOR : 1;
     return late > 1000 * policy.requestNoDataTimeoutSeconds * factor;
+  }
+
+  /** Returns for how many milliseconds the first bytes have been due. */
+  private getMsLate(): number {
+    const now = nowMs();
+    this.timing.updateLiveAvailability(now);
+    return now - this.timing.firstByteDeadline;
   }
 
   /**

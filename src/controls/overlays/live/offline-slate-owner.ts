@@ -26,7 +26,7 @@ export class OfflineSlateOwner extends Disposable {
   private slate: OfflineSlate | null = null;
   /** The live video for which the slate was created. */
   private videoData: VideoData | null = null;
-  /** Whether the service has refused to describe the video in its latest answer. */
+  /** Whether the service has refused to describe the video once. The second time, the wait ends. */
   private isRefused = false;
 
   constructor(private readonly api: PlayerModuleApi) {
@@ -108,8 +108,8 @@ export class OfflineSlateOwner extends Disposable {
     try {
       const answer = parseSearchString(text);
       const wasRefused = this.isRefused;
-      this.isRefused = answer.status === 'fail';
-      if (!this.isRefused) this.tellStatus(JSON.parse(String(answer.player_response)));
+      this.isRefused = answer.status === 'fail' && !wasRefused;
+      if (answer.status !== 'fail') this.tellStatus(JSON.parse(String(answer.player_response)));
       else if (wasRefused) this.api.application.players.mainPlayer.recovery.onStatusFail(answer);
     } catch (error) {
       // Ignores a damaged response, because the next one may be complete.
