@@ -146,6 +146,17 @@ describe('a file that fails', () => {
     expect([request.mock.calls.length, getError()]).toEqual([1, 'fmt.unplayable']);
   });
 
+  test('gets another new address at the same place once it has played on', async () => {
+    const request = vi.spyOn(made.player.infoRequests, 'requestVideoInfo').mockImplementation(() => {});
+    answer(403);
+    await fail();
+    made.player.addressRenewal.cancel();
+    made.player.recovery.restorePlayback();
+    made.page.raise('timeupdate', { error: null, played: { length: 1, start: () => 0, end: () => 2 } });
+    await fail();
+    expect([request.mock.calls.length, getError()]).toEqual([2, undefined]);
+  });
+
   test('is given up at once if it is on another site, which refuses it', async () => {
     made.player.videoData.externalMedia = [{ url: 'https://ads.example/a.mp4' }];
     answer(403);

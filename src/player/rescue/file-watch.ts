@@ -10,6 +10,7 @@ import {
   NETWORK_LOADING,
 } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
+import { getTotalLength } from '../../media/time-ranges';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
@@ -84,6 +85,8 @@ export class FileWatch extends Disposable {
       this.wasSilent = false;
       this.failureCount = 0;
     }
+    // Once the file has played on, its last failure is over. The next one may need a new address at the same position.
+    if (type === 'timeupdate' && getTotalLength(element.getPlayed()) > SAME_PLACE) this.doubtfulTime = Number.NaN;
     if (signs.includes(type) && !element.getErrorCode() && this.isFetchedByElement()) this.wait(element);
   }
 
