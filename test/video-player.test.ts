@@ -112,6 +112,18 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
   },
 );
 
+test('a live stream that was paused for hours can go on at its head', async () => {
+  await openPlayer('zvLiveManifest');
+  await playsFrom(0.3);
+  await page.evaluate('playerPage.player.playback.pauseVideo()');
+  service.liveSource.startTime -= 3 * 3_600_000;
+  const head = service.liveSource.getTime() - 60;
+  await page.evaluate('playerPage.player.playback.playVideo()');
+  await page.waitForFunction(`playerPage.player.seeking.getSeekableEnd() > ${head}`);
+  await page.evaluate('playerPage.player.seeking.seekTo(Infinity, true)');
+  await playsFrom(head);
+});
+
 test.each([
   ['', '1'],
   ['html5_new_seeking=true', '1'],

@@ -81,6 +81,8 @@ export class LoaderPump {
       if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended + latestHead);
       else if (mediaSourceDuration <= currentTime + LIVE_DURATION_SECONDS / 2) {
         this.setDuration(source, Math.max(mediaSourceDuration + LIVE_DURATION_SECONDS / 2, extended));
+        // Browsers can't seek beyond the duration: the element has stopped there on its way, and now gets to its target.
+        if (mediaSourceDuration < currentTime) this.loader.publish('seekplayerrequired', currentTime, true);
       }
       return;
     }

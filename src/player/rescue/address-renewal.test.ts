@@ -49,6 +49,22 @@ test.each([
   expect(player.states.state.isError()).toBe(!isRenewed);
 });
 
+test('a video that plays for days gets new addresses as often as they expire', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { page, player, request } = startPlaying();
+  player.videoData.reloadCount = 10;
+  page.playOn(40);
+  for (let i = 1; i <= 12; i++) {
+    vi.setSystemTime(Date.now() + 6 * 3_600_000);
+    player.recovery.onPlaybackError(expiredAddress());
+    expect(request).toHaveBeenCalledTimes(i);
+    const answer = request.mock.calls[i - 1][0]!;
+    answer.setData(describeFile(`new${i}`));
+    answer.notifyDataLoaded();
+  }
+  vi.useRealTimers();
+});
+
 test('an element whose address has expired plays on with a new one', () => {
   const { page, player, reload, request } = startPlaying();
   page.raise('error', { error: { code: 2 } });

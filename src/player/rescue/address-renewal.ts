@@ -9,6 +9,8 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
 const MAX_RELOADS = 10;
+/** Milliseconds (an hour). If new addresses have lasted this long, they count as good, and the renewals count anew. */
+const GOOD_TIME = 3_600_000;
 /** Seconds. If a failed address expires within this time, its expiry counts as the cause of the failure. */
 const EXPIRY_MARGIN = 1800;
 
@@ -30,6 +32,7 @@ export class AddressRenewal {
   private answer: VideoData | null = null;
   /** How often the current video has got new addresses. */
   private count = 0;
+  private lastRenewal = 0;
   /** The bytes that the page had received in all when the loader last got new addresses. */
   private receivedBytes = Number.NaN;
 
@@ -62,8 +65,9 @@ export class AddressRenewal {
    */
   isWorthTrying(): boolean {
     if (this.isUnderWay() || this.step === Step.ReloadWanted) return false;
-    const { config, videoData } = this.player;
-    const isWithinLimit = videoData.reloadCount + this.count < (videoData.playbackStarted ? MAX_RELOADS : 1);
+    const { config, networkWait, videoData } = this.player;
+    if (Date.now() - this.lastRenewal > GOOD_TIME) this.count = 0;
+    const isWithinLimit = networkWait.countReloads() + this.count < (videoData.playbackStarted ? MAX_RELOADS : 1);
     // If the last new addresses have brought no data, the server must have another reason to refuse them.
     const hasHelped = config.schedule.totalBytes !== this.receivedBytes;
     return isWithinLimit && hasHelped;
@@ -195,6 +199,7 @@ export class AddressRenewal {
   private goOn(): void {
     const { config, quality, recovery, resources, videoData } = this.player;
     this.count++;
+    this.lastRenewal = Date.now();
     if (videoData.formatSet?.isAdaptive()) {
       resources.signRequests(videoData.manifest!);
       this.receivedBytes = config.schedule.totalBytes;

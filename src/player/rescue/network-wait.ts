@@ -64,12 +64,18 @@ export class NetworkWait extends Disposable {
     if (isAd || !isPassingFailure(error, videoData.isLivePlayback)) return false;
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;
-    // The delay grows with `failureCount`, which a reload has reset. So this takes the number of tries from
-    // `reloadCount`. Another video begins to count anew.
-    this.earlierReloads = Math.min(this.earlierReloads, videoData.reloadCount);
-    this.timer.failureCount = Math.max(this.timer.failureCount, videoData.reloadCount - this.earlierReloads);
+    // The delay grows with `failureCount`, which a reload has reset. So this takes the number of tries from the reloads.
+    this.timer.failureCount = Math.max(this.timer.failureCount, this.countReloads());
     this.timer.startAfterFailure();
     return true;
+  }
+
+  /** Returns how often the video was loaded again since its last failure was over. */
+  countReloads(): number {
+    const { reloadCount } = this.player.videoData;
+    // Another video begins to count anew.
+    this.earlierReloads = Math.min(this.earlierReloads, reloadCount);
+    return reloadCount - this.earlierReloads;
   }
 
   /** Called at each update of the position. Notices that the last failure is over. */
