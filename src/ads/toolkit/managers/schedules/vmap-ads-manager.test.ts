@@ -396,6 +396,15 @@ test('an overlay leaves the video playing, waits some seconds at its start, stay
   expect(await watchAds()).toBe('pause a resume end');
 });
 
+test('before the next break replaces an overlay, missing pictures are reported', async () => {
+  await start([
+    [0, [source(overlay('overlay1'))]],
+    [12, [source(overlay('overlay2'))]],
+  ]);
+  jumpTo(12);
+  expect(await takeHeard()).toBe('resume overlay1 report resume overlay2');
+});
+
 test('an overlay stays while the viewer reads why it is shown', async () => {
   await start([[0, [source(overlay('overlay'))]]]);
   const shown = manager.getCurrentAdBreak()?.manager;

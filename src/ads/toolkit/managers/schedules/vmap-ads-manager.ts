@@ -214,6 +214,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
         this.onBreakCompleted(adBreak);
         return;
       }
+      this.currentBreak.manager?.reportLatePictures();
       this.disposeBreak(this.currentBreak);
     }
     const { delayedOverlaySeconds } = this.renderingSettings;
