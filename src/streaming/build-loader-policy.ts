@@ -10,12 +10,16 @@ import {
 import { getPreferredQuality } from '../base/storage/player-settings';
 import { getViewOffset } from '../media/element/shifted-element';
 import { hasMediaSourceTypeCheck } from '../media/mime-support';
-import { PercentileEstimator } from './bandwidth/percentile-estimator';
 import { LoaderPolicy } from './loader-policy';
 import type { StreamingExperiments, StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
+/**
+ * Seconds of transfer. Live segments of a low format take little time on a fast network, so with more seconds, it would
+ * take a minute until a better format follows.
+ */
+const LIVE_RESTART_WINDOW = 4;
 
 type FieldOfType<T> = { [K in keyof LoaderPolicy]: LoaderPolicy[K] extends T ? K : never }[keyof LoaderPolicy];
 
@@ -235,11 +239,12 @@ function fitToLive(policy: LoaderPolicy, experiments: StreamingExperiments, vide
 /** Sets the options of the bandwidth estimator for this video. The estimator is shared by all videos of the player. */
 function fitEstimator({ experiments, schedule }: StreamingPlayerConfig, videoData: StreamingVideoData): void {
   schedule.policy.maxWholeRequestSeconds = videoData.isManifestless() ? 0.5 : 0;
-  if (!experiments.isEnabled('html5_live_use_alternate_bandwidth_window_sizes')) return;
-  const liveWindow = videoData.isLivePlayback ? experiments.getNumber(getLiveWindowFlag(videoData)) : 0;
-  if (schedule.byteRateEstimator instanceof PercentileEstimator) {
-    schedule.byteRateEstimator.resizeWindow(liveWindow || schedule.policy.byteRateWindow);
-  }
+  const hasLiveWindow =
+    videoData.isLivePlayback && experiments.isEnabled('html5_live_use_alternate_bandwidth_window_sizes');
+  const liveWindow = hasLiveWindow ? experiments.getNumber(getLiveWindowFlag(videoData)) : 0;
+  // An earlier live stream may have changed the window.
+  schedule.setByteRateWindow(liveWindow || schedule.policy.byteRateWindow);
+  schedule.restartWindow = videoData.isLivePlayback ? LIVE_RESTART_WINDOW : 0;
 }
 
 function getLiveWindowFlag({ latencyClass, isLowLatencyLiveStream }: StreamingVideoData): string {

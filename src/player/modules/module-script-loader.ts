@@ -118,8 +118,12 @@ export class ModuleScriptLoader extends Disposable {
 
 /** Returns after how many milliseconds a module's script is requested again. */
 function getModulePatience(): number {
-  const loads = performance.getEntriesByType('resource').filter(({ name }) => /\/(base|core-\w+)\.js/.test(name));
-  return Math.max(getLargeFilePatience(), ...loads.map(({ duration }) => CORE_TIME_RATIO * duration));
+  const loads = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+  const times = loads
+    .filter(({ name }) => /\/(base|core-\w+)\.js/.test(name))
+    // Without the wait for the server's answer, unless the server hides that time.
+    .map(({ duration, responseEnd, responseStart }) => (responseStart ? responseEnd - responseStart : duration));
+  return Math.max(getLargeFilePatience(), ...times.map((time) => CORE_TIME_RATIO * time));
 }
 
 /** Returns the name of the module's script. The creator's end screen is in the same script as the annotations. */

@@ -126,7 +126,7 @@ export class WatchTimeTracker extends Disposable {
    */
   setSeeking(isSeeking: boolean, isDragging: boolean): void {
     const wasSeeking = this.jumpSeconds < JUMP_SECONDS;
-    if (isSeeking && !wasSeeking) this.jumpSeconds = Number.NEGATIVE_INFINITY;
+    if (isSeeking && !wasSeeking) this.jumpSeconds = isDragging ? Number.NEGATIVE_INFINITY : SEEK_JUMP_SECONDS;
     if (isSeeking || wasSeeking) this.updateWatchTime();
     if (isDragging) this.jumpSeconds = Number.NEGATIVE_INFINITY;
     else this.jumpSeconds = isSeeking ? SEEK_JUMP_SECONDS : JUMP_SECONDS;

@@ -198,6 +198,11 @@ export class ArrivalMeter {
     return Math.min(...this.rates.slice(-RECENT_WINDOWS));
   }
 
+  /** The average of the last second, in bytes per second. */
+  getRecentByteRate(): number {
+    return average(this.rates.slice(-RECENT_WINDOWS));
+  }
+
   /**
    * Bytes per second that the network still carries after it has become slower, generously estimated. A deep drop
    * counts after a second, a small one only if it lasts. NaN if other downloads of the page may be the cause, or if the

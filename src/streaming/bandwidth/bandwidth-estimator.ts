@@ -61,6 +61,8 @@ export class BandwidthEstimator {
   readonly requestRateEstimator = new PercentileEstimator(5, 1, 0.25);
   readonly predictionErrorEstimator = new PercentileEstimator(30, 1);
   readonly arrivals = new ArrivalMeter();
+  /** If set, the byte rate is based on this many seconds of transfer after `restartAt`. */
+  restartWindow = 0;
   totalBytes = 0;
   totalSeconds = 0;
   firstUseTime = Date.now();
@@ -141,8 +143,14 @@ export class BandwidthEstimator {
    * for good.
    */
   restartAt(byteRate: number): void {
+    if (this.restartWindow) this.setByteRateWindow(this.restartWindow);
     this.addByteRateSample(Number.POSITIVE_INFINITY, byteRate);
     this.requestRateEstimator.addSample(Number.POSITIVE_INFINITY, byteRate);
+  }
+
+  /** Bases the byte rate on this many seconds of transfer from now on. Keeps the latest measurements. */
+  setByteRateWindow(seconds: number): void {
+    if (this.byteRateEstimator instanceof PercentileEstimator) this.byteRateEstimator.resizeWindow(seconds);
   }
 
   /**

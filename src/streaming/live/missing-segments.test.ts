@@ -27,13 +27,15 @@ test('asking for the live head does not delay the next try of audio that has fai
 });
 
 test('a young stream is asked for newer and newer segments, but not after another failure', () => {
-  const { urlFallback } = makeLiveStream();
   const loader = { headReadaheadSegments: 3, headAdvance: 0 } as LoaderContext;
   const missing = new MissingSegments(loader, {} as RequestScheduler);
   const statuses = [404, 404, 503, 404, 404, 404, 404, 404];
   const asked = statuses.map((responseStatus) => {
     const headm = loader.headReadaheadSegments - loader.headAdvance;
-    missing.isStreamYoung({ info: { headm, urlFallback }, responseStatus } as unknown as SegmentRequest);
+    missing.isStreamYoung({
+      info: { headm },
+      isBeforeFirstSegment: () => responseStatus === 404 && headm > 0,
+    } as SegmentRequest);
     return headm;
   });
   expect(asked).toEqual([3, 2, 1, 3, 2, 1, 0, 3]);

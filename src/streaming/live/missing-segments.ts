@@ -76,15 +76,11 @@ export class MissingSegments {
    * Whether a stream that has just begun has no segment that is so far behind its newest one. If so, the next request
    * asks for the segment after that. After any other failure, the next request keeps the full distance again.
    */
-  isStreamYoung({ info: { headm, urlFallback }, responseStatus }: SegmentRequest): boolean {
+  isStreamYoung(request: SegmentRequest): boolean {
     const { loader } = this;
-    const isYoung = responseStatus === 404 && headm > 0;
-    loader.headAdvance = isYoung ? loader.headReadaheadSegments - headm + 1 : 0;
-    if (!isYoung) return false;
-    // The server works, so this doesn't count as a failure, and the next request is sent without a pause.
-    urlFallback.failureCount--;
-    urlFallback.endBackoff();
-    return true;
+    const isYoung = request.isBeforeFirstSegment();
+    loader.headAdvance = isYoung ? loader.headReadaheadSegments - request.info.headm + 1 : 0;
+    return isYoung;
   }
 
   private noteSilence(): void {

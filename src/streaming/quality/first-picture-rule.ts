@@ -44,12 +44,12 @@ export class FirstPictureRule {
    * gets a lower one: playback would stall after the first.
    */
   lowerNextSegment(): void {
-    const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const { formatSelector, bandwidthEstimator, policy, requestSizer } = this.loader;
     const { info } = formatSelector.targetVideo!;
     const arrivingRate = bandwidthEstimator.arrivals.getByteRate();
     const byteRate = arrivingRate / requestSizer.playbackRate;
     if (!(byteRate > 0) || formatSelector.isCarriedBy(byteRate, info)) return;
-    const lower = formatSelector.findFormatBelow(info, byteRate);
+    const lower = formatSelector.findFormatBelow(info, byteRate, policy.downSwitchFactor);
     if (!lower) return;
     formatSelector.switchTo(lower);
     bandwidthEstimator.restartAt(arrivingRate);

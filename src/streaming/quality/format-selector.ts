@@ -264,10 +264,10 @@ export class FormatSelector {
 
   /**
    * Returns the best lower format for a network of this speed, or the lowest format if the network is too slow for all.
-   * Undefined if `format` is the lowest.
+   * Undefined if `format` is the lowest. `spareFactor`: how much faster than the format needs the network has to be.
    */
-  findFormatBelow(format: MediaFormat, byteRate: number): MediaFormat | undefined {
-    const limit = byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
+  findFormatBelow(format: MediaFormat, byteRate: number, spareFactor = FRESH_START_FACTOR): MediaFormat | undefined {
+    const limit = byteRate / spareFactor - this.getAudioByteRate();
     const lower = this.ladder.filter((other) => other.byteRate < format.byteRate).reverse();
     return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }

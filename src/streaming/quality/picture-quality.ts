@@ -30,18 +30,21 @@ export class PictureQuality {
 
   /** Whether a picture is arriving whose format can still be changed. */
   isWatching(): boolean {
-    const [request] = this.loader.videoTrack.requests;
-    return this.isFree() && request?.state >= RequestState.Sent && request.state < RequestState.Complete;
+    const { awaitsPicture, manifest, videoTrack } = this.loader;
+    const [request] = videoTrack.requests;
+    const isRunning = request?.state >= RequestState.Sent && request.state < RequestState.Complete;
+    // While a live stream plays, a request mostly waits for the encoder.
+    const isLiveWait = manifest.isLive && !awaitsPicture && !request?.timing.bytesLoaded;
+    return isRunning && !isLiveWait && this.isFree();
   }
 
   /**
-   * Whether the format may be changed now. While a live stream plays, each segment keeps the format in which it was
-   * requested. A segment that its encoder is still writing doesn't show the speed of the network.
+   * Whether the format may be changed now. A live segment that its encoder is still writing doesn't show the speed of the
+   * network.
    */
   private isFree(): boolean {
-    const { awaitsPicture, formatSelector, manifest, paused, policy } = this.loader;
-    const isFollowed = !manifest.isLive || (awaitsPicture && !policy.subfragmentedFmp4);
-    return isFollowed && !paused && !isLocked(formatSelector.constraint);
+    const { formatSelector, manifest, paused, policy } = this.loader;
+    return !(manifest.isLive && policy.subfragmentedFmp4) && !paused && !isLocked(formatSelector.constraint);
   }
 
   /**
@@ -57,6 +60,10 @@ export class PictureQuality {
       else if (this.isWatching()) this.firstPicture.apply();
       return;
     }
+    if (manifest.isLive) {
+      if (this.isWatching()) this.playingPicture.replaceLateSegment();
+      return;
+    }
     if (this.isFree()) this.playingPicture.stepUp();
     if (this.isWatching()) this.playingPicture.stepDown();
   }
@@ -66,7 +73,7 @@ export class PictureQuality {
    * after it has chosen the formats.
    */
   replaceLowerPicture(): void {
-    const { awaitsPicture, seeking } = this.loader;
-    if (this.isFree() && !awaitsPicture && !seeking) this.replacement.update();
+    const { awaitsPicture, manifest, seeking } = this.loader;
+    if (this.isFree() && !manifest.isLive && !awaitsPicture && !seeking) this.replacement.update();
   }
 }

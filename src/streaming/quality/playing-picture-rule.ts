@@ -56,6 +56,27 @@ export class PlayingPictureRule {
     return format && seconds < (duration * format.byteRate) / byteRate + RESERVE_SECONDS ? format : undefined;
   }
 
+  /**
+   * Call while a segment of a live stream is arriving. That can be played only once all of it is there. If the buffered
+   * media runs out before, fetches the segment again in the best format that the network carries now.
+   */
+  replaceLateSegment(): void {
+    const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const { playbackRate } = requestSizer;
+    const [{ info, timing, fedData }] = videoTrack.requests;
+    const [{ stream, length }] = info.fragments;
+    const { arrivals } = bandwidthEstimator;
+    const capacity = arrivals.getCapacityAfterDrop();
+    const isLate = (length - timing.bytesLoaded) / capacity > this.gate.getSecondsLeft() / playbackRate;
+    if (fedData || !isLate || formatSelector.isCarriedBy(capacity / playbackRate, stream.info)) return;
+    const byteRate = arrivals.getRecentByteRate();
+    const format = formatSelector.findFormatBelow(stream.info, byteRate / playbackRate);
+    if (!format || !this.restart.isQuicker(format)) return;
+    formatSelector.switchTo(format);
+    bandwidthEstimator.restartAt(byteRate);
+    this.restart.beginAnew();
+  }
+
   /** Chooses the best format that still arrives in time for the next segment. Later segments may get a better one. */
   stepUp(): void {
     const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;

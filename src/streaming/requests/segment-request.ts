@@ -328,8 +328,14 @@ export class SegmentRequest {
     const secondsToWait = errorCode === 'net.nocontent' ? getSecondsUntilRetry(this.info.fragments[0]) : 0;
     this.isTooEarly = secondsToWait > 0;
     if (this.isTooEarly) this.info.urlFallback.availableTime = nowMs() + 1000 * secondsToWait;
-    else this.countFailure(errorCode === 'net.timeout' || errorCode === 'net.connect');
+    else if (!this.isBeforeFirstSegment())
+      this.countFailure(errorCode === 'net.timeout' || errorCode === 'net.connect');
     this.setState(RequestState.Failed);
+  }
+
+  /** Whether a live stream may have begun too recently to have the requested segment. The server then works. */
+  isBeforeFirstSegment(): boolean {
+    return this.responseStatus === 404 && this.info.headm > 0;
   }
 
   private countFailure(isTimeout: boolean): void {
