@@ -154,6 +154,10 @@ test('a page that chooses its videos itself finds the TV again, also in the midd
   await page.goto(`${pages.host.origin}/list`);
   await expect.poll(getTime).toBeGreaterThan(0);
   await page.evaluate('player.nextVideo()');
+  // The new video would close an open menu.
+  await expect.poll(() => page.evaluate('player.getVideoData().video_id')).toBe('zvTwoTracks');
+  await expect.poll(getTime).toBeGreaterThan(0);
+  await expect.poll(getState).toBe(1);
   await playOn(pages.service.screens.getTv('living-room')!.name);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
   await pressOnTv('command=seekTo&newTime=20');

@@ -426,8 +426,8 @@ test.concurrent.for<[string, number, number]>([
   const shown = await page.waitForFunction('streaming.element.videoHeight');
   expect(await shown.jsonValue()).toBe(height);
   // No more sound is requested before the first picture has arrived. The second one has the lower format in any case.
-  const itags = service.getRequests('media').map(({ url }) => url.searchParams.get('itag'));
-  expect(itags.slice(0, 3)).toEqual(['137', '140', '134']);
+  const getItags = () => service.getRequests('media').map(({ url }) => url.searchParams.get('itag'));
+  await expect.poll(() => getItags().slice(0, 3)).toEqual(['137', '140', '134']);
 });
 
 test.concurrent('a live stream waits for a busy service, and for segments that are not made yet', async (context) => {
