@@ -33,9 +33,9 @@ test('a young stream is asked for newer and newer segments, but not after anothe
   const asked = statuses.map((responseStatus) => {
     const headm = loader.headReadaheadSegments - loader.headAdvance;
     missing.isStreamYoung({
-      info: { headm },
+      info: { headm, urlFallback: { endBackoff() {} } },
       isBeforeFirstSegment: () => responseStatus === 404 && headm > 0,
-    } as SegmentRequest);
+    } as unknown as SegmentRequest);
     return headm;
   });
   expect(asked).toEqual([3, 2, 1, 3, 2, 1, 0, 3]);

@@ -80,6 +80,8 @@ export class MissingSegments {
     const { loader } = this;
     const isYoung = request.isBeforeFirstSegment();
     loader.headAdvance = isYoung ? loader.headReadaheadSegments - request.info.headm + 1 : 0;
+    // The next request is sent without a pause.
+    if (isYoung) request.info.urlFallback.endBackoff();
     return isYoung;
   }
 
