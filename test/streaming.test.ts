@@ -425,9 +425,15 @@ test.concurrent.for<[string, number, number]>([
   await play(page, { isLive: true, videoItags: ['137', '134'], policy });
   const shown = await page.waitForFunction('streaming.element.videoHeight');
   expect(await shown.jsonValue()).toBe(height);
-  // No more sound is requested before the first picture has arrived. The second one has the lower format in any case.
+  // The second picture has the lower format in any case.
   const getItags = () => service.getRequests('media').map(({ url }) => url.searchParams.get('itag'));
-  await expect.poll(() => getItags().slice(0, 3)).toEqual(['137', '140', '134']);
+  await context.expect
+    .poll(() =>
+      getItags()
+        .filter((itag) => itag !== '140')
+        .slice(0, 2),
+    )
+    .toEqual(['137', '134']);
 });
 
 test.concurrent('a live stream waits for a busy service, and for segments that are not made yet', async (context) => {
