@@ -4,36 +4,21 @@ import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE, startPatie
 import { sanitizeUrl } from '../base/net/safe-urls';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
+
+import type { AppCall, NativeBridge } from './app-calls';
 import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
-import { FirstQuality } from './first-quality';
+import { Measurement, otherError } from './measurement';
 import { getPageOrigin } from './widget-frame';
-import { unknownQuality } from './widget-messages';
 
 /**
  * If the player core takes more than this many times as long as everything before it, the page reports an error.
  * Usually the ratio is four, sometimes more.
  */
 const coreTimeRatio = 6;
-const otherError = 5;
-const unstarted = -1;
-const ended = 0;
-const playing = 1;
-const buffering = 3;
-const stopped = 5;
 /**
  * In pixels. A narrower page doesn't have its final width yet: some apps keep the web view at 1 x 1 until they show it.
  */
 const leastWidth = 50;
-
-/** The functions of the phone app that this page calls. */
-interface NativeBridge {
-  onPlayerReady(duration: number): void;
-  onPlayerStateChange(state: number, quality: string): void;
-  onPlaybackQualityChange(quality: string, currentTime: number): void;
-  onPlayerError(code: number): void;
-}
-
-type BridgeCall = (app: NativeBridge) => void;
 
 /** Global names of this page that the app uses. */
 interface PageGlobals {
@@ -45,15 +30,7 @@ interface PageGlobals {
 }
 
 const page: PageGlobals = pageWindow;
-let isStopped = false;
-let isReady = false;
-let isSilenceTold = false;
-/** Whether the app was told the end of the measurement without the player. That may still come, and stop. */
-let isEndTold = false;
-let hasFailed = false;
-/** Calls to the app that wait until `onPlayerReady` was called, or until the app ends the measurement. */
-const waitingCalls: BridgeCall[] = [];
-const firstQuality = new FirstQuality<BridgeCall>(tellApp);
+const measurement = new Measurement(callApp);
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
@@ -81,7 +58,10 @@ for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
 const startTime = performance.now();
 let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
 // A page without an origin, such as a file, gets no messages from the frame. Such a page reports an error at once.
-let stopWaitingForPlayer = startPatience(reportSilence, getPageOrigin() ? PLAYER_PATIENCE : 0);
+let stopWaitingForPlayer: (() => void) | undefined = startPatience(
+  reportSilence,
+  getPageOrigin() ? PLAYER_PATIENCE : 0,
+);
 window.addEventListener('online', reloadSilentFrame);
 const listeners = {
   onReady: onPlayerReady,
@@ -92,11 +72,6 @@ const listeners = {
 const earlyPlayer = new AppPlayer(frame, listeners);
 let wordCount = 0;
 window.addEventListener('message', hearFrame);
-
-function describePlayer() {
-  const { videoID: videoId, quality: vq } = page;
-  return { videoId, playerVars: { autoplay: 1, vq } };
-}
 
 function measurePlayer() {
   const width = document.body.clientWidth;
@@ -114,7 +89,8 @@ function onZuvioIframeAPIReady(): void {
   const player: HostPlayer = new pageWindow.ZV.Player('player', {
     width,
     height,
-    ...describePlayer(),
+    videoId: page.videoID,
+    playerVars: { autoplay: 1, vq: page.quality },
     events: listeners,
   });
   // Sets the size again, because the page's width may have changed since the frame was created.
@@ -125,68 +101,12 @@ function onZuvioIframeAPIReady(): void {
 
 function onPlayerReady({ target }: PlayerEvent<null>): void {
   console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
-  if (isStopped) target.stopVideo?.();
+  if (measurement.isStopped) target.stopVideo?.();
   else {
     target.setPlaybackQuality(page.quality);
     target.playVideo();
   }
-  tellReady(target);
-}
-
-/**
- * Reports to the app that the player is ready, once the video's duration and quality are known. A duration alone isn't
- * enough: refused videos can have one, too.
- *
- * `isPlayable`: an event has shown that the video can be played. The player then counts as ready even if the quality is
- * unknown or the duration is 0.
- */
-function tellReady(player: HostPlayer, isPlayable = false): void {
-  const duration = isLive(player) ? 0 : player.getDuration();
-  const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
-  // Does nothing while the duration is undefined, as it is right after another video was requested.
-  if (isReady || isEndTold || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
-  isReady = true;
-  waitingCalls.unshift((app) => app.onPlayerReady(duration));
-  callApp();
-}
-
-/**
- * Whether the video is live. Only the service's own pages get `isLive` from the player. On other pages, a video counts
- * as live if it is at its end, but hasn't ended.
- */
-function isLive(player: HostPlayer): boolean {
-  const isAtEnd = player.getCurrentTime() >= player.getDuration()! && player.getPlayerState?.() !== ended;
-  return player.getVideoData?.()?.isLive ?? isAtEnd;
-}
-
-function tellApp(call: BridgeCall, isUrgent = false): void {
-  waitingCalls.push(call);
-  if (isReady || isUrgent) callApp();
-}
-
-/** Judges the video's first quality, if it has one already. */
-function judgeQuality(player: HostPlayer): void {
-  if (player.getPlaybackQuality() !== unknownQuality) firstQuality.judge(earlyPlayer.isNetworkSlow);
-}
-
-function callApp(): void {
-  stopWaitingForPlayer();
-  isSilenceTold = false;
-  waitingCalls.splice(0).forEach(callBridge);
-}
-
-function callBridge(call: BridgeCall): void {
-  if (!page.isDravon) return;
-  // Sets `player` before the call, because the app may use it there.
-  page.player ??= earlyPlayer.methods;
-  try {
-    call(page.injectedObject!);
-  } catch (error) {
-    // Throws the app's error in a later task, so that the app still gets the other calls.
-    setTimeout(() => {
-      throw error;
-    });
-  }
+  measurement.onReady(target);
 }
 
 function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
@@ -194,34 +114,7 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
-  // In a web view without autoplay, the player is "stopped" until the viewer starts the video. The app isn't told,
-  // because its measurement goes on.
-  if (state === stopped && !isStopped) return;
-  if (state === stopped && isEndTold) {
-    // The late player has stopped, too. The app gets none of its calls: the measurement was over.
-    isEndTold = isSilenceTold = false;
-    waitingCalls.length = 0;
-    return;
-  }
-  // The video begins again after an error. Drops the calls to the app that still wait, because they were made before
-  // the error.
-  if (hasFailed && state === unstarted) waitingCalls.length = 0;
-  if (state === buffering) judgeQuality(target);
-  tellReady(target, state === playing);
-  if (target.getPlaybackQuality() === unknownQuality) firstQuality.reset();
-  // A video that is paused before its first picture is "unstarted" again. The player may still replace its quality.
-  if (state !== buffering && state !== unstarted) firstQuality.settle();
-  const tell = (app: NativeBridge) => {
-    const quality = target.getPlaybackQuality();
-    // Doesn't report an event that arrives after the video was stopped, when its quality is no longer known.
-    const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
-    if (!isOver) app.onPlayerStateChange(state, firstQuality.isOpen ? unknownQuality : quality);
-  };
-  // A video that was just loaded has no quality yet. The call to the app waits until the next event, so that it can
-  // report a quality.
-  const isEarly = state === buffering && target.getPlaybackQuality() === unknownQuality;
-  if (isEarly) waitingCalls.push(tell);
-  else tellApp(tell, isStopped && state === stopped);
+  measurement.onStateChange(target, state, earlyPlayer.isNetworkSlow);
 }
 
 function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {
@@ -236,22 +129,29 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   } else {
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
-  judgeQuality(target);
-  tellReady(target, playing !== unknownQuality);
-  firstQuality.tell((app) => app.onPlaybackQualityChange(playing, target.getCurrentTime()));
-  // The event "buffering" may have waited for this quality.
-  if (isReady) callApp();
+  measurement.onQualityChange(target, playing, earlyPlayer.isNetworkSlow);
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
-  stopWaitingForPlayer();
-  hasFailed = true;
-  firstQuality.drop();
   console.log(`onPlayerError ${code}`);
-  // Whether the page has already reported this error, because the player was silent for too long.
-  const isKnown = isEndTold || (isSilenceTold && code === otherError);
-  isSilenceTold = false;
-  if (!isKnown) callBridge((app) => app.onPlayerError(code));
+  measurement.onError(code);
+}
+
+function callApp(call: AppCall): void {
+  // Ends the wait for the player: once the app has heard anything, silence is no longer an error.
+  stopWaitingForPlayer?.();
+  stopWaitingForPlayer = undefined;
+  if (!page.isDravon) return;
+  // Sets `player` before the call, because the app may use it there.
+  page.player ??= earlyPlayer.methods;
+  try {
+    call(page.injectedObject!);
+  } catch (error) {
+    // Throws the app's error in a later task, so that the app still gets the other calls.
+    setTimeout(() => {
+      throw error;
+    });
+  }
 }
 
 function preloadScript(href: string): void {
@@ -311,30 +211,19 @@ function hearFrame(message: MessageEvent): void {
 /** Gives the player core more time on a slow network, where it may load for longer than `PLAYER_PATIENCE`. */
 function waitForCore(): void {
   const patience = Math.min(performance.now() * coreTimeRatio, 2 * PLAYER_PATIENCE);
-  if (isSilenceTold || patience < PLAYER_PATIENCE) return;
+  if (!stopWaitingForPlayer || patience < PLAYER_PATIENCE) return;
   stopWaitingForPlayer();
   stopWaitingForPlayer = startPatience(reportSilence, patience);
 }
 
 function reportSilence(): void {
-  onPlayerError({ data: otherError });
-  isSilenceTold = true;
-  if (isStopped) tellEnd();
+  console.log(`onPlayerError ${otherError}`);
+  measurement.onSilentPlayer();
 }
 
 /** Called by the app to end a measurement. A player that isn't ready yet stops as soon as it is. */
 function stopVideo(): void {
-  isStopped = true;
   earlyPlayer.methods.stopVideo?.();
-  if (isSilenceTold) tellEnd();
-}
-
-/**
- * Tells the app the end of the measurement for a player that has been silent for too long. Does nothing in a page
- * without an origin, whose player can't be stopped.
- */
-function tellEnd(): void {
-  if (isEndTold || !getPageOrigin()) return;
-  isEndTold = true;
-  for (const state of [unstarted, stopped]) callBridge((app) => app.onPlayerStateChange(state, unknownQuality));
+  // In a page without an origin, the player can't be stopped. The app isn't told that it was.
+  if (getPageOrigin()) measurement.stop();
 }
