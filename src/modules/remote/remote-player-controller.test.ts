@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AppStates } from '../../base/values/player-numbers';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import type { RemoteModule } from '../../player/modules/module-types';
@@ -117,6 +117,25 @@ test('what the host loads starts on the screen, also the same video from another
     ['setPlaylist', { videoId: 'w', currentIndex: 0 }],
     ['setPlaylist', { videoId: 'w', currentIndex: 0, currentTime: 7 }],
   ]);
+});
+
+test('the screen stops when the host cues another video, but not if somebody else has chosen what it plays', () => {
+  const cue = (id: string) => application.loading.cueVideoFromVars({ video_id: id }, PlayerTypes.Main);
+  const takeCommands = () => connection.sent.splice(0).map(([command]) => command);
+  cue('v');
+  expect(takeCommands()).toEqual([]);
+  cue('w');
+  expect(takeCommands()).toEqual(['stopVideo']);
+
+  // The screen hasn't confirmed the list's video yet.
+  application.playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }] });
+  application.playlists.playVideoAt(0);
+  cue('w');
+  expect(takeCommands()).toEqual(['setPlaylist', 'stopVideo']);
+
+  connection.report({ videoId: 'other', playerState: RemotePlayerState.Playing });
+  cue('v');
+  expect(takeCommands()).toEqual([]);
 });
 
 test('for a second after a change here the volume is the viewer’s, then the screen’s', () => {

@@ -64,6 +64,10 @@ export class RemotePlayerController extends Disposable {
   stoppedAt: number | null = null;
   /** The second that the viewer has reached here while the screen was starting. 0 once the screen plays. */
   watchedUntil = 0;
+  /** Whether the screen has the page's video or was just sent it. */
+  private isVideoOnScreen = false;
+  /** Whether the screen still has the video that the page has just replaced. */
+  private isReplacedVideoOnScreen = false;
   /** Whether a video that has to play can't be sent yet, because the connection is interrupted. */
   private isVideoUnsent = false;
   /** Whether the unsent video was paused meanwhile. */
@@ -106,7 +110,9 @@ export class RemotePlayerController extends Disposable {
       // The page has loaded another video. So nothing must follow the end of the last one any more.
       this.endTimer.stop();
       this.isVideoOver = false;
+      const wasOnScreen = this.isVideoOnScreen;
       this.followQueue();
+      this.isReplacedVideoOnScreen = wasOnScreen && !this.isVideoOnScreen;
       // The new video continues at its own start, not where the last one has stopped.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
       this.watchedUntil = 0;
@@ -115,6 +121,8 @@ export class RemotePlayerController extends Disposable {
     // `Started`: a video starts, either a new one or a cued one. The screen has to play it.
     playerEvents.listen('appstatechange', (state) => {
       if (state === AppStates.Started) this.startMainVideo();
+      // The page has cued another video. Its later commands wouldn't stop the one that is still on the screen.
+      if (state === AppStates.Cued && this.isReplacedVideoOnScreen) this.proxy.stop();
     });
     // The browser can play the element by itself, as from a picture-in-picture window. The screen plays instead.
     playerEvents.listen('applicationplayerstatechange', ({ state }) => {
@@ -237,6 +245,8 @@ export class RemotePlayerController extends Disposable {
       ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
     };
+    this.isVideoOnScreen = true;
+    this.isReplacedVideoOnScreen = false;
     this.isVideoUnsent = true;
     this.isUnsentVideoPaused = false;
     proxy.whenConnected(() => {
@@ -263,7 +273,8 @@ export class RemotePlayerController extends Disposable {
   }
 
   private followQueue(): void {
-    if (!this.isRemotePlayingMainVideo()) this.resetPresentation();
+    this.isVideoOnScreen = this.isRemotePlayingMainVideo();
+    if (!this.isVideoOnScreen) this.resetPresentation();
   }
 
   /**
@@ -284,10 +295,8 @@ export class RemotePlayerController extends Disposable {
   }
 
   private followPlayer(): void {
-    if (!this.isRemotePlayingMainVideo()) {
-      this.resetPresentation();
-      return;
-    }
+    this.followQueue();
+    if (!this.isVideoOnScreen) return;
     const context = this.proxy.getContext();
     this.progressTimer.stop();
     this.followState(context);

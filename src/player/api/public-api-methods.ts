@@ -102,7 +102,8 @@ export class PublicApiMethods extends Disposable {
   pauseVideo(): void {
     if (this.sendToPresentingModule('control_pause')) return;
     const { commands, events, modules, playlists } = this.application;
-    playlists.dropStart();
+    // A pause by the viewer is only about the current video. Each drag on the progress bar also begins with a pause.
+    if (this.isHostApi()) playlists.dropStart();
     commands.pausePlayback(this.playingType);
     // A pause by the host page also stops the countdown to the next video.
     if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AutonavStates.Paused);

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
+import { PlayerModuleApi } from '../api/module-api';
 import { PublicPlayerApi } from '../api/public-player-api';
 import type { RemoteModule } from '../modules/module-types';
 import { FullscreenMode } from '../state/player-visibility';
@@ -15,6 +16,13 @@ function start(args: Record<string, unknown> = {}, listArgs: Record<string, unkn
   const video = ['a', 'b', 'c'].map((id) => ({ video_id: id }));
   application.playlists.replacePlaylist({ list: 'PLx', video, fetch: 0, ...listArgs });
   return application;
+}
+
+/** Creates the API through which the host page gives its commands. */
+function makeHostApi(): PublicPlayerApi {
+  const hostApi = new PublicPlayerApi(application, PlayerTypes.Main);
+  Object.assign(application, { hostApi });
+  return hostApi;
 }
 
 const getVideoId = () => application.players.getMainVideoData().videoId;
@@ -122,7 +130,7 @@ test.for<[opening: 'cuePlaylist' | 'loadPlaylist', list: unknown, command: strin
   vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
   const { playlists, players, states } = start();
   states.enterCuedMode();
-  const api = new PublicPlayerApi(application, 1);
+  const api = makeHostApi();
   api[opening](list);
   api.handleExternalCall(command, [arg]);
   vi.advanceTimersByTime(0);
@@ -138,11 +146,23 @@ test.for([
   vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
   const { loading, playlists, states } = start();
   loading.loadVideoFromVars({ video_id: 'z', autoplay: '1' });
-  const api = new PublicPlayerApi(application, 1);
+  const api = makeHostApi();
   api.loadPlaylist({ list: 'PLx' });
   for (const command of commands) api[command]();
   playlists.playlist!.applyPlaylistResponse({ video: [{ encrypted_id: 'a' }] });
   expect([getVideoId(), states.appState]).toEqual(['a', expected]);
+});
+
+test('a list that is loading still starts after the viewer has dragged the progress bar, which pauses the last video', () => {
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { loading, playlists, states } = start();
+  loading.loadVideoFromVars({ video_id: 'z', autoplay: '1' });
+  makeHostApi().loadPlaylist({ list: 'PLx' });
+  const viewerApi = new PlayerModuleApi(application);
+  viewerApi.pauseVideo();
+  viewerApi.playVideo();
+  playlists.playlist!.applyPlaylistResponse({ video: [{ encrypted_id: 'a' }] });
+  expect([getVideoId(), states.appState]).toEqual(['a', AppStates.Started]);
 });
 
 test.for([

@@ -24,7 +24,7 @@ export class PlaylistFollowing {
   externalList: boolean;
   /**
    * Whether the list's video is only prepared ("cued") and not played when the list has loaded. While the list is
-   * loading, each play, pause or stop command sets this field.
+   * loading, each play, pause or stop command of the host page sets this field.
    */
   cueOnly = true;
   /** Whether the host page opens the videos that viewers choose in the player. */
@@ -138,8 +138,8 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Called when the player is paused or stopped. If a list is still loading, or if the player has no video yet, this
-   * keeps the list's video from starting by itself.
+   * Called when the host page pauses or stops the player. If a list is still loading, or if the player has no video
+   * yet, this keeps the list's video from starting by itself.
    */
   dropStart(): void {
     if (this.pendingStart || !this.application.players.getMainVideoData().hasVideoIdOrMedia()) this.cueOnly = true;
