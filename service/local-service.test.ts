@@ -5,6 +5,7 @@ import path from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '.';
+import { Catalogue } from './catalogue';
 import { ChannelSession } from './screens/channel-session';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-service-'));
@@ -166,6 +167,14 @@ test.each([
   const [, config] = /config_: (.*) };/.exec(page)!;
   const { loop, playlist, hl } = JSON.parse(config).PLAYER_CONFIG.args;
   expect([loop, playlist, hl]).toEqual(expected);
+});
+
+test('a clip may have other H.264 formats than the sample', () => {
+  const clip = JSON.parse(readFileSync('service/media/formats.json', 'utf8'));
+  const adaptive = [266, 999].map((itag) => ({ ...clip.adaptive[0], itag }));
+  writeFileSync(path.join(buildDir, 'formats.json'), JSON.stringify({ ...clip, adaptive }));
+  const bitrates = new Catalogue(buildDir).getVideo('zvLive')!.adaptive.map(({ bitrate }) => bitrate);
+  expect(bitrates).toEqual([16_000_000, adaptive[1].bitrate]);
 });
 
 test('misbehaves as told: for the requests that fit, as often as told', async () => {

@@ -15,9 +15,15 @@ interface Step {
 /** The bitrate that real services declare for sound. */
 const SOUND_BITRATE = 130_000;
 
-/** Returns the bits per second that real services declare for a format of the clip. */
-export const getRealBitrate = ({ itag, size }: Pick<AdaptiveFormat, 'itag' | 'size'>): number =>
-  size ? 1000 * h264.find((step) => step.itag === itag)!.kbps : SOUND_BITRATE;
+/**
+ * Returns the bits per second that real services declare for a format of the clip. If the format is in none of these
+ * lists, returns the bitrate of its file.
+ */
+export function getRealBitrate({ itag, size, bitrate }: AdaptiveFormat): number {
+  if (!size) return SOUND_BITRATE;
+  const step = [...h264, oversized, ...fastH264].find((known) => known.itag === itag);
+  return step ? 1000 * step.kbps : bitrate;
+}
 
 type Shape = Record<number, [width: number, height: number]>;
 

@@ -178,6 +178,13 @@ export class WatchTimeTracker extends Disposable {
     this.segmentStart = this.position;
   }
 
+  /** Ends the current segment if it was watched at another speed or with another audio track than the current ones. */
+  followSettings(): void {
+    const { playbackRate, audioTrackId } = snapshotWatchTimeSegment(this.context);
+    const isSame = playbackRate === this.current.playbackRate && audioTrackId === this.current.audioTrackId;
+    if (!isSame) this.cutWatchTimeSegment();
+  }
+
   /** Returns the segments that haven't been reported yet. There is always at least one, which may be empty. */
   takeWatchTimeSegments(): WatchTimeSegment[] {
     if (!this.finished.length || this.position !== this.segmentStart) this.cutWatchTimeSegment();

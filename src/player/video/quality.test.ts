@@ -80,6 +80,23 @@ test.each([
   expect([changes, player.quality.shown.get()]).toEqual([[['hd1080', false]], first]);
 });
 
+test('the picture on the screen counts, even if its media has been replaced by a better format', () => {
+  const { player } = makePlayer('hd720', 'large', 'medium');
+  const { shown } = player.quality;
+  const [best, middle, low] = player.videoData.formatSet!.videoInfos;
+  const appendedFormats = new AppendedFormats();
+  player.resources.loader = { videoTrack: { appendedFormats }, dispose() {} } as unknown as StreamingLoader;
+  appendedFormats.addStretch(low, 0, 5);
+  appendedFormats.addStretch(middle, 5, 10);
+  appendedFormats.addStretch(best, 5, 15);
+  const found = [low, middle, best].map(({ video }, i) => {
+    made.page.set({ currentTime: 5 * i, videoWidth: video!.width, videoHeight: video!.height });
+    shown.follow(true);
+    return shown.get();
+  });
+  expect(found).toEqual([low, middle, best]);
+});
+
 test('each quality is offered once', () => {
   const { player } = makePlayer('hd1080', 'hd1080', 'hd720');
   expect(player.quality.getAvailableQualities().map(({ quality }) => quality)).toEqual(['hd1080', 'hd720']);

@@ -171,6 +171,7 @@ export class Quality {
     player.videoData.audioTrackId = track.languageInfo.id;
     if (player.videoData.formatSet?.isAdaptive()) player.resources.loader?.selectAudioTrack(track.id);
     else this.selectHlsTrack(track);
+    player.statsReporter?.watchTime.followSettings();
   }
 
   /**

@@ -51,7 +51,8 @@ export class ShownFormat {
       const time = element.getCurrentTime();
       const boundary = appended.getNextBoundary(time);
       const next = boundary < time + PICTURE_LEAD ? appended.getFormatAt(boundary) : undefined;
-      this.choose(appended.getFormatAt(time) ?? (isBeginning ? appended.getFormatAt(boundary) : undefined), next);
+      const current = appended.getFormatAt(time) ?? (isBeginning ? appended.getFormatAt(boundary) : undefined);
+      if (current) this.choose([current, next, this.format, ...appended.getFormats()]);
       if (!element.isPaused()) this.followAfter((boundary - time) / (element.getPlaybackRate() || 1));
     } else if (!videoData.formatSet?.isAdaptive() && element.getReadyState() >= HAVE_CURRENT_DATA) {
       this.format = videoData.videoFormat;
@@ -60,15 +61,14 @@ export class ShownFormat {
   }
 
   /**
-   * Chooses the format whose size the picture has: the one at the position, the next or the previous one. If none has
-   * this size, takes the one at the position.
+   * Chooses the first of these formats whose size the picture has. If none has this size, takes the first one, which is
+   * the format at the position.
    */
-  private choose(current: MediaFormat | undefined, next: MediaFormat | undefined): void {
-    if (!current) return;
+  private choose(formats: [current: MediaFormat, ...others: (MediaFormat | undefined)[]]): void {
     const picture = this.player.getVideoElement();
     const hasPictureSize = (format?: MediaFormat) =>
       format?.video?.width === picture?.videoWidth && format?.video?.height === picture?.videoHeight;
-    this.format = [current, next, this.format].find(hasPictureSize) ?? current;
+    this.format = formats.find(hasPictureSize) ?? formats[0];
   }
 
   private followAfter(seconds: number): void {

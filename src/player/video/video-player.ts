@@ -272,6 +272,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   setRate(rate: number): void {
     this.playbackRate = rate;
     this.mediaElement?.setPlaybackRate(rate);
+    this.statsReporter?.watchTime.followSettings();
   }
 
   setLoop(loop: boolean): void {

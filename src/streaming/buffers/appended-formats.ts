@@ -42,6 +42,14 @@ export class AppendedFormats {
     return (begun.find(({ end }) => time < end) ?? begun[0])?.format;
   }
 
+  /**
+   * Returns the formats of all appended media, newest first. Includes media that has been replaced, because browsers
+   * still show what they had decoded of it.
+   */
+  getFormats(): MediaFormat[] {
+    return this.stretches.map(({ format }) => format);
+  }
+
   /** End of the media that was appended from `time` on without a gap; NaN if there is none. */
   getEndAt(time: number): number {
     let end = time;
