@@ -59,7 +59,7 @@ export default defineConfig({
         // These drive the local service, the build and whole pages from outside.
         test: {
           name: 'whole',
-          include: ['{test,service,tools}/**/*.test.ts'],
+          include: ['{test,service,simulation,tools}/**/*.test.ts'],
           globalSetup: 'test/build-once.ts',
           // They wait for events; only a fault takes so long.
           testTimeout: 180_000,

@@ -64,7 +64,8 @@ var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 ${readScript(path.join(build.dir, 'early-request.js'))}
 </script>
-${preloadCore(playerUrl)}
+${preloadStyles(playerUrl)}
+${waitsForViewer(url) ? preloadCore(playerUrl) : ''}
 ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 </body>
 </html>
@@ -89,11 +90,14 @@ writeEmbed();
 </html>
 `;
 
+const preloadStyles = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/base.css" as="style">`;
+
+/**
+ * Embed pages whose video starts by itself don't have these links, because the scripts would delay the first picture.
+ * There, the page's own script requests them a little later.
+ */
 const preloadCore = (playerUrl: string) =>
-  [
-    ...coreScripts.map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`),
-    `<link rel="preload" href="${playerUrl}/base.css" as="style">`,
-  ].join('\n');
+  coreScripts.map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`).join('\n');
 
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;
@@ -137,7 +141,8 @@ export function answerWatchPage(catalogue: Catalogue, { url }: ReceivedRequest, 
     privembed: undefined,
     use_fast_sizing_on_watch_default: '0',
   });
-  return makeWatchPage(toScriptValue(page), scripts, preloadCore(playerUrl), !url.searchParams.has('plain'));
+  const preloads = `${preloadCore(playerUrl)}\n${preloadStyles(playerUrl)}`;
+  return makeWatchPage(toScriptValue(page), scripts, preloads, !url.searchParams.has('plain'));
 }
 
 /** Whether the video waits for a click. If so, the page preloads the controls instead of the first media. */

@@ -135,6 +135,34 @@ test('the first picture is there before the player, which goes on with it', asyn
 });
 
 test.each([
+  { when: 'after the first media on a fast network', pageTime: 0, links: 0 },
+  { when: 'together with the first media on a slow network', pageTime: 50, links: 3 },
+])('the core is requested $when', async ({ pageTime, links }) => {
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 1000);
+  await page.addInitScript((ms) => {
+    const responseStart = Date.now();
+    Object.defineProperty(performance, 'timing', { value: { responseStart, responseEnd: responseStart + ms } });
+  }, pageTime);
+  let answerMedia = () => {};
+  const whenAnswered = new Promise<void>((resolve) => {
+    answerMedia = resolve;
+  });
+  await page.route('**/videoplayback*', async (route) => {
+    await whenAnswered;
+    await route.continue();
+  });
+  await measure();
+  await expect.poll(() => page.frames()[1].evaluate('document.readyState')).toBe('complete');
+  const countCoreLinks = () => page.frames()[1].locator('link[href*="/core-"]').count();
+  expect(await countCoreLinks()).toBe(links);
+  await page.clock.resume();
+  await expect.poll(countCoreLinks).toBe(3);
+  answerMedia();
+  await waitToHear('onPlayerStateChange 1');
+});
+
+test.each([
   { problem: 'an unknown video', query: '?videoID=unknown', code: 150 },
   { problem: 'a video that may not be embedded', query: '?videoID=zvForbidden', code: 150 },
   { problem: 'a refused request', fault: { status: 400 }, code: 5 },

@@ -5,6 +5,7 @@ import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { realAddresses } from '../service/addresses';
 import type { Fault } from '../service/faults';
+import { coreScripts } from '../src/embed/core-scripts';
 import { playerFolder, projectDir } from '../tools/build.mjs';
 import { type LocalPages, openRealPages } from './local-pages';
 
@@ -106,6 +107,9 @@ let signature = 0;
 const sign = (body: string) =>
   body.replace(/(&|%26|%2526)source(=|%3D|%253D)/g, (all, and, is) => `${and}signature${is}${++signature}${all}`);
 
+/** Returns the address of the player script that the page names, or of a part of it. */
+const findCore = (body: string, name = 'base') => /"js":"(.*?)"/.exec(body)![1].replace('base.js', `${name}.js`);
+
 const scriptPolicy = "script-src 'nonce-n0'";
 const addNonces = (body: string) =>
   body.replaceAll('<script', '<script nonce="n0"').replace('"args":{', '"args":{"csp_nonce":"n0",');
@@ -121,9 +125,19 @@ const habits: { habit: string; faults: Fault[]; isPlain?: boolean; videoId?: str
     habit: 'has the player script preloaded',
     faults: [
       rewrite('embed', (body) =>
-        body.replace('<script', `<link rel="preload" as="script" href="${/"js":"(.*?)"/.exec(body)![1]}"><script`),
+        body.replace('<script', `<link rel="preload" as="script" href="${findCore(body)}"><script`),
       ),
     ],
+  },
+  {
+    habit: 'has the parts of the player script preloaded',
+    faults: [
+      rewrite('embed', (body) => {
+        const links = coreScripts.map((name) => `<link rel="preload" as="script" href="${findCore(body, name)}">`);
+        return body.replace('</body>', `${links.join('')}</body>`);
+      }),
+    ],
+    isPlain: false,
   },
   { habit: 'takes its time for the answer about a video', faults: [{ kind: 'videoinfo', delayMs: 1500 }] },
   { habit: 'begins an answer with "&"', faults: [rewrite('videoinfo', (body) => `&${body}`)] },
@@ -209,7 +223,7 @@ test('the embed page of the README needs no more', async () => {
 test('a page starts the player by itself, as soon as the script that its settings name has run', async () => {
   const startByHand = (body: string) =>
     body
-      .replace(/src=".*?"/, `src="${/"js":"(.*?)"/.exec(body)![1]}"`)
+      .replace(/src=".*?"/, `src="${findCore(body)}"`)
       .replace('zv.setConfig(', 'const settings = (')
       .replace('writeEmbed()', "zv.player.Application.create('player', settings.PLAYER_CONFIG)");
   pages.service.isPlain = true;
@@ -223,8 +237,6 @@ test('a page starts the player by itself, as soon as the script that its setting
 const release: Record<string, string> = JSON.parse(
   String(brotliDecompressSync(readFileSync(path.join(projectDir, 'test/fixtures/release-before.json.br')))),
 );
-/** The frame's script in pages that request the first picture early. Older releases only have the complete script. */
-const laterScript = ['www-embed-player-rest.js', 'www-embed-player.js'].find((name) => name in release)!;
 const oldPlayer = Object.keys(release).filter((name) => name.startsWith('player-'));
 const keep = (name: string): Fault => ({
   kind: 'script',
@@ -241,7 +253,7 @@ test.each([
   {
     what: 'the script of its page, kept by the browser,',
     isPlain: false,
-    faults: [rewrite('embed', (body) => body.replace('www-embed-player-rest.js', laterScript)), keep(laterScript)],
+    faults: [keep('www-embed-player-rest.js')],
   },
   {
     what: 'the player, which its page still names,',

@@ -161,7 +161,7 @@ test.concurrent.for<[string, string[]]>([
     await play(page, { videoItags });
     await page.waitForFunction(`(() => {
     const { buffered, currentTime } = streaming.element;
-    return buffered.length && buffered.end(0) > currentTime + 12;
+    return buffered.length && buffered.end(0) > currentTime + 6;
   })()`);
     await watchStops(page);
     const readyEnd = await page.evaluate('streaming.element.buffered.end(0)');

@@ -63,13 +63,6 @@ const coreLayers = [
  * versions of the script in the player's frame.
  */
 const wholeCore = 'base';
-/**
- * Browsers may have cached the previous release's script for the player's frame. That script also requests these files,
- * and waits until each of them has set a mark. Nothing else needs the files, so they can be removed with the next
- * release.
- */
-const oldParts = ['media', 'streaming'];
-const markOldPart = (/** @type {string} */ name) => `(window.zvlayers=window.zvlayers||{}).${name}=1;\n`;
 
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
 /**
@@ -194,9 +187,8 @@ async function joinCore(outdir) {
     return { offset, map: JSON.parse(readFileSync(path.join(outdir, `${name}.js.map`), 'utf8')) };
   });
   const files = {
-    [`${wholeCore}.js`]: `${text}${markOldPart(wholeCore)}//# sourceMappingURL=${wholeCore}.js.map\n`,
+    [`${wholeCore}.js`]: `${text}//# sourceMappingURL=${wholeCore}.js.map\n`,
     [`${wholeCore}.js.map`]: JSON.stringify({ version: 3, sections }),
-    ...Object.fromEntries(oldParts.map((name) => [`${name}.js`, markOldPart(name)])),
   };
   await Promise.all(Object.entries(files).map(([name, content]) => writeFile(path.join(outdir, name), content)));
 }

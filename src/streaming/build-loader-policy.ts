@@ -15,12 +15,6 @@ import type { StreamingExperiments, StreamingPlayerConfig, StreamingVideoData } 
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
-/**
- * Seconds of transfer. Live segments of a low format take little time on a fast network, so with more seconds, it would
- * take a minute until a better format follows.
- */
-const LIVE_RESTART_WINDOW = 4;
-
 type FieldOfType<T> = { [K in keyof LoaderPolicy]: LoaderPolicy[K] extends T ? K : never }[keyof LoaderPolicy];
 
 /** Switches of the policy, each with the experiment flag that sets it. */
@@ -244,7 +238,6 @@ function fitEstimator({ experiments, schedule }: StreamingPlayerConfig, videoDat
   const liveWindow = hasLiveWindow ? experiments.getNumber(getLiveWindowFlag(videoData)) : 0;
   // An earlier live stream may have changed the window.
   schedule.setByteRateWindow(liveWindow || schedule.policy.byteRateWindow);
-  schedule.restartWindow = videoData.isLivePlayback ? LIVE_RESTART_WINDOW : 0;
 }
 
 function getLiveWindowFlag({ latencyClass, isLowLatencyLiveStream }: StreamingVideoData): string {

@@ -20,8 +20,8 @@ export interface StreamingPlayerConfig {
   readonly schedule: BandwidthEstimator;
   /** Limits the quality after repeated stalls, also for the player's next videos. */
   qualityConstraint: QualityConstraint;
-  /** Despite its name, true if the viewer hardly watches, so that the quality may be reduced. */
-  userEngaged: boolean;
+  /** Whether the viewer hardly watches, so that the quality may be reduced. */
+  hasLowEngagement: boolean;
   readonly isMobile: boolean;
   readonly isEmbed: boolean;
   /** What the page reports about the client, such as `c` (its name) and `cmodel` (its device model). */
@@ -61,8 +61,8 @@ export interface StreamingVideoData {
 
   /** Range of qualities that the host page or the settings menu has set (reason "m"). */
   readonly userQualityConstraint: QualityConstraint;
-  /** Despite its name, this isn't a request, but the limit that the server has set (reason "u"). */
-  readonly requestedQualityConstraint: QualityConstraint;
+  /** The limit that the server has set (reason "u"). */
+  readonly serverQualityConstraint: QualityConstraint;
   /** Quality of the largest format that the device decodes in hardware (reason "c"). */
   readonly acceleratedQualityCap: QualityConstraint;
 

@@ -174,7 +174,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     const choice = this.chooseFirstFormats(constraint, audioFormat);
     this.createTracks(choice);
     console.log('Streaming format:', choice.video.info.id);
-    this.syncSeekPending = this.videoTrack.headPending;
+    this.syncSeekPending = this.videoTrack.headPending && this.policy.manifestlessSynchronized;
     this.subsegmentController?.setSubsegmentRepresentation(choice.video);
     if (this.policy.streamResponses && isFetchStreamingSupported()) this.publishDiagnostic('streaming', '1', true);
 

@@ -116,8 +116,6 @@ export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
   return { ...args, cpn };
 }
 
-export const hasEarlyRequest = () => Boolean(getPageGlobal(globalName));
-
 /** Sends the request before the player needs it. `takeEarlyVideoInfo` then returns the answer. */
 export function sendVideoInfoRequestEarly(url: string): void {
   const early = getPageGlobal<EarlyRequest>(globalName);

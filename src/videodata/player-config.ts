@@ -90,8 +90,8 @@ export class PlayerConfig extends DeviceSwitches {
   isFullscreen = false;
   enableSafetyMode = parseBoolArg(false, this.args.enable_safety_mode);
   blackout = false;
-  /** Despite its name, true if the viewer hardly watches. The quality is then limited. */
-  userEngaged = false;
+  /** Whether the viewer hardly watches. If so, the quality is limited. */
+  hasLowEngagement = false;
   hasPlayedOnce = false;
   /** How many media elements in a row have failed before playback started. */
   brokenInstanceCount = 0;

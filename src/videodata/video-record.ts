@@ -123,11 +123,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
 
   // Quality constraints
   userQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
-  /**
-   * Despite its name, the limit that the server sets. The quality that the viewer has requested is in
-   * `userQualityConstraint`.
-   */
-  requestedQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
+  serverQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
   acceleratedQualityCap: QualityConstraint = unconstrainedQualityConstraint;
 
   // Audio and caption tracks

@@ -2,7 +2,7 @@ import { getConfigValueOrUndefined, getPlayerConfigValue } from '../../base/page
 import { getPageGlobal, setPageGlobal } from '../../base/page/page-globals';
 import { makeClientNonce } from '../../base/values/nonces';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
-import { hasEarlyRequest, requestVideoInfoEarly } from '../../videodata/early-video-info';
+import { requestVideoInfoEarly } from '../../videodata/early-video-info';
 import { completeArguments } from '../player-arguments';
 import { mayHaveToken } from '../two-stage-tokens';
 import type { FirstMedia } from './first-media';
@@ -18,9 +18,8 @@ const ANSWER_PATIENCE = 1000;
  * once.
  */
 export function startFrame(): Promise<unknown> | undefined {
-  // Returns if the frame has already started. Scripts of older pages don't set the global: their early request shows
-  // that they have started.
-  if (getPageGlobal(globalName) || hasEarlyRequest()) return undefined;
+  // Returns if the frame has already started.
+  if (getPageGlobal(globalName)) return undefined;
   setPageGlobal(globalName, true);
   const { args = {} } = getPlayerConfigValue() as { args?: PlayerArgs };
   completeArguments(args);

@@ -378,7 +378,7 @@ export class RemotePlayerController extends Disposable {
     const { api, presentation } = this;
     const change = new PlayerStateChange(state, presentation.presentingState);
     if (state.isSameState(change.previous)) return;
-    if (!state.hasStateFlag(StateFlag.Unstarted)) api.application.loading.stoppedVideo = null;
+    if (!state.hasStateFlag(StateFlag.Unstarted)) api.application.loading.forgetStop();
     const endChange = change.getStateFlagChange(StateFlag.Ended);
     if (endChange) endPlayerPlayback(api, endChange > 0);
     presentation.presentingState = state;

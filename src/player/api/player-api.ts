@@ -477,11 +477,11 @@ export class PlayerApi extends PublicPlayerApi {
     recordUserActivity();
   }
 
-  setUserEngagement(on: boolean): void {
+  setUserEngagement(isLow: boolean): void {
     const { config } = this.application;
-    if (config.userEngaged === on) return;
-    config.userEngaged = on;
-    this.getPlayer()?.quality.applyQualityConstraint(on ? 'e' : 'a');
+    if (config.hasLowEngagement === isLow) return;
+    config.hasLowEngagement = isLow;
+    this.getPlayer()?.quality.applyQualityConstraint(isLow ? 'e' : 'a');
   }
 
   setSafetyMode(on: boolean): void {

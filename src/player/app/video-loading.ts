@@ -16,8 +16,8 @@ import { isOtherCamera, writeCameraList } from './cameras';
 export class VideoLoading {
   /** Id of the video with which the page was opened. */
   firstVideoId: string | undefined;
-  /** The video that was cued by the last stop. Null once a second screen plays it, so that the next stop is reported. */
-  stoppedVideo: VideoData | null = null;
+  /** The video that was cued by the last stop. */
+  private stoppedVideo: VideoData | null = null;
   private initialPlaybackStarted = false;
   private reloading = false;
 
@@ -223,6 +223,11 @@ export class VideoLoading {
     this.stoppedVideo = videoData;
     this.cueVideoData(videoData, PlayerTypes.Main);
     commands.stopVideoInfoRefresh();
+  }
+
+  /** Call when a second screen plays the stopped video, so that the next stop is reported, too. */
+  forgetStop(): void {
+    this.stoppedVideo = null;
   }
 
   abortPlayback(type?: PlayerType): void {

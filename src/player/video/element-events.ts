@@ -60,14 +60,14 @@ export class ElementEvents {
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
     // Some browsers fire "playing" before the jump over a hole in the media is done. This event is ignored, unless it
     // ends a pause.
-    playing: (element) => this.player.holeJump.isUnderWay(element) && !this.player.states.state.isPausedByViewer(),
+    playing: (element) => this.player.silentSeek.isUnderWay(element) && !this.player.states.state.isPausedByViewer(),
     waiting: (element) => this.isStartingToPlay(element) || this.player.holeJump.onWaiting(element),
     // Browsers pause an element that has failed. This event is ignored, because the viewer hasn't paused the video.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
     seeking: (element) =>
       this.player.playback.hasEndedAt(element.getCurrentTime()) ||
       this.isBackAtEnd(element) ||
-      this.player.holeJump.isUnderWay(element),
+      this.player.silentSeek.isUnderWay(element),
   };
 
   private readonly actions: Readonly<Record<string, EventAction>> = {
@@ -177,13 +177,13 @@ export class ElementEvents {
   }
 
   private describe(element: MediaElement): ElementCondition {
-    const { holeJump, seeking, progress } = this.player;
+    const { seeking, silentSeek, progress } = this.player;
     const position = seeking.getCurrentTime();
     return {
       isEnded: element.isEnded(),
       isAtEnd: element.isEnded() || element.getCurrentTime() >= element.getDuration() - END_TOLERANCE,
       isPaused: element.isPaused(),
-      isSeeking: element.isSeeking() && !holeJump.isUnderWay(element),
+      isSeeking: element.isSeeking() && !silentSeek.isUnderWay(element),
       hasMedia: element.getNetworkState() > 0 && Boolean(element.getSrc()),
       hasError: getMediaElementErrorCode(element) !== undefined,
       isNearLast: progress.stallDetector.isNearStallPosition(position),

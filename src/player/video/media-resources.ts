@@ -138,10 +138,10 @@ export class MediaResources {
 
   /** During a pause, the seek waits until the video goes on: it would change the paused picture. */
   private nudgeElement(): void {
-    const { holeJump, mediaElement } = this.player;
+    const { mediaElement, silentSeek } = this.player;
     const isPaused = mediaElement?.isPaused();
     this.seekTimeBeforeNudge = isPaused ? this.loader!.lastSeekTime : Number.NaN;
-    if (mediaElement && !isPaused) holeJump.nudge(mediaElement);
+    if (mediaElement && !isPaused) silentSeek.nudge(mediaElement);
   }
 
   /**

@@ -13,6 +13,7 @@ import type { HoleJump } from '../rescue/hole-jump';
 import type { LoadTimeout } from '../rescue/load-timeout';
 import type { NetworkWait } from '../rescue/network-wait';
 import type { Recovery } from '../rescue/recovery';
+import type { SilentSeek } from '../rescue/silent-seek';
 import type { PlayerStateChange } from '../state/player-state';
 import type { PlayerVisibility } from '../state/player-visibility';
 import type { PlayerCsiTimer } from '../stats/latency-timer';
@@ -114,6 +115,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly elementWatch: ElementWatch;
   readonly progress: Progress;
   readonly seeking: Seeking;
+  readonly silentSeek: SilentSeek;
   readonly holeJump: HoleJump;
   readonly live: LivePosition;
   readonly quality: Quality;

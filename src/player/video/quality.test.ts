@@ -51,7 +51,7 @@ describe('a limit', () => {
   test('of the server holds from then on', () => {
     const { player, changes } = makePlayer('hd1080', 'hd720', 'small');
     player.quality.onLoaderConstraint('small');
-    expect(player.videoData.requestedQualityConstraint).toMatchObject({ maxHeight: 240, reason: 'u' });
+    expect(player.videoData.serverQualityConstraint).toMatchObject({ maxHeight: 240, reason: 'u' });
     expect(changes).toEqual([['small', false]]);
   });
 });

@@ -56,7 +56,7 @@ export class Quality {
   }
 
   onLoaderConstraint(qualityName: string): void {
-    this.player.videoData.requestedQualityConstraint = createQualityConstraint('auto', qualityName, false, 'u');
+    this.player.videoData.serverQualityConstraint = createQualityConstraint('auto', qualityName, false, 'u');
     this.applyQualityConstraint('u');
   }
 

@@ -13,6 +13,7 @@ import { HoleJump } from '../rescue/hole-jump';
 import { LoadTimeout } from '../rescue/load-timeout';
 import { NetworkWait } from '../rescue/network-wait';
 import { Recovery } from '../rescue/recovery';
+import { SilentSeek } from '../rescue/silent-seek';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { addVisibilityChangeListener, removeVisibilityChangeListener } from '../state/player-visibility';
 import { StatsPingReporter } from '../stats/ping-reporter';
@@ -63,6 +64,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly addressRenewal = new AddressRenewal(this);
   readonly diagnostics = new Diagnostics(this);
   readonly seeking = new Seeking(this);
+  readonly silentSeek: SilentSeek = this.registerDisposable(new SilentSeek(this));
   readonly holeJump: HoleJump = this.registerDisposable(new HoleJump(this));
 
   readonly cueRanges = this.registerDisposable(

@@ -28,54 +28,32 @@ test.each<[string, number[], number, number]>([
 });
 
 test.each<[string, number[], number]>([
-  ['a deep drop shows soon', Array(16).fill(1000), 30_000],
-  ['a slight one only when it lasts', Array(16).fill(5000), 150_000],
-  ['a lasting one', Array(30).fill(5000), 75_000],
-  ['a second of silence is none', [...Array(10), ...STEADY], 150_000],
-])('while a video plays, %s', (_, bytesPerStep, capacity) => {
+  ['the last second tells of a drop', Array(15).fill(1000), 10_000],
+  ['silence while an answer arrives is a drop, too', Array(15).fill(0), 0],
+  ['so does a rise', Array(15).fill(50_000), 500_000],
+])('while a video plays, %s', (_, bytesPerStep, byteRate) => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
   for (const bytes of [...STEADY, ...bytesPerStep]) {
     if (bytes) meter.add(bytes);
     vi.advanceTimersByTime(100);
   }
-  expect(Math.round(meter.getCapacityAfterDrop())).toBe(capacity);
-  // For the next second, the page is loading scripts, which slow the media.
-  meter.othersEnd = Date.now() + 1000;
-  expect(meter.getCapacityAfterDrop()).toBeNaN();
+  expect(Math.round(meter.getLatestByteRate())).toBe(byteRate);
 });
 
-test.each<[string, number[], boolean]>([
-  ['always carries the same', Array(30).fill(10_000), true],
-  ['pauses between answers', [...STEADY, ...STEADY, 5000, 15_000, ...STEADY], true],
-  ['has shown itself for a second only', STEADY, false],
-  ['has just changed', [...STEADY, ...STEADY, ...Array(8).fill(5000), ...STEADY], false],
-])('a network that %s', (_, bytesPerStep, isSteady) => {
+test.each<[string, number, number]>([
+  ['shows that the network has recovered', 50_000, 500_000],
+  ['of a few packets shows nothing', 5000, 100_000],
+  ['that was no faster than before shows nothing', 15_000, 100_000],
+])('a small answer %s', (_, bytes, byteRate) => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
-  const add = (bytes: number) => {
-    meter.add(bytes);
-    vi.advanceTimersByTime(100);
-  };
-  bytesPerStep.forEach(add);
-  // For the next second, the page is loading scripts, which slow the media.
-  meter.othersEnd = Date.now() + 1000;
-  for (let i = 0; i < 10; i++) add(3000);
-  expect(meter.isSteady()).toBe(isSteady);
-});
-
-test.each<[string, number[], number]>([
-  ['a rise counts after half a second', Array(7).fill(50_000), 500_000],
-  ['a burst hardly does', [50_000, 50_000, ...Array(5).fill(10_000)], 115_000],
-  ['a drop counts at once', Array(3).fill(1000), 11_500],
-])('while a low picture plays, %s', (_, bytesPerStep, capacity) => {
-  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
-  const meter = new ArrivalMeter();
-  for (const bytes of [...STEADY, ...bytesPerStep]) {
-    meter.add(bytes);
+  for (const step of STEADY) {
+    meter.add(step);
     vi.advanceTimersByTime(100);
   }
-  expect(Math.round(meter.getCapacityAfterRise())).toBe(capacity);
+  meter.endAnswer(bytes, 0);
+  expect(Math.round(meter.getByteRate())).toBe(byteRate);
 });
 
 /** Times of a small script. Its answer has to wait for other files, as on a slow network. */

@@ -9,32 +9,10 @@ const WINDOW_MS = 250;
 const CONFIRMING_WINDOW_MS = 100;
 /** How many of the latest time windows are stored. Older ones say little about the current speed. */
 const WINDOW_COUNT = 8;
-/** How many time windows count as recent. Together they are longer than a mere gap in the data. */
-const RECENT_WINDOWS = 4;
-/**
- * The network counts as too slow if, in all recent time windows, the byte rate was below what the video needs, divided
- * by this.
- */
-const DEEP_DROP = 3;
-/**
- * A smaller drop in speed counts only if it lasts: in all stored time windows, the byte rate was below what the video
- * needs, divided by this.
- */
-const SLIGHT_DROP = 1.5;
+/** How many time windows show a change of the network. Together they are longer than a mere gap in the data. */
+const LATEST_WINDOWS = 4;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
-/**
- * Byte rates are averaged over this many time windows, so that pauses between answers don't make a network seem
- * unsteady.
- */
-const SMOOTHED_WINDOWS = 3;
-const STEADY_PART = 0.85;
-/**
- * A network counts as steady after this many time windows with nearly the same byte rate. Only the last
- * `STEADINESS_MEMORY` windows are compared.
- */
-const STEADY_WINDOWS = 6;
-const STEADINESS_MEMORY = 16;
 /** If no data arrives for this long, the network counts as idle. */
 const QUIET_MS = 500;
 /**
@@ -54,8 +32,10 @@ const LOAD_WINDOWS = 4;
  * packets.
  */
 const TELLING_BYTES = 10_000;
+/** If data arrives this many times faster than before, the network has recovered, and older measurements are dropped. */
 const RECOVERY = 2;
-const PAUSES_FACTOR = 1.15;
+/** The first bytes of an answer may have arrived this many seconds before the page gets them. */
+const BURST_SECONDS = 0.1;
 
 /**
  * Returns how many bytes per second arrived while the browser loaded the player's largest script, `LOAD_WINDOWS` times
@@ -102,9 +82,6 @@ export class ArrivalMeter {
   private lastArrival = nowMs();
   /** False until media was measured. Until then, `rates` come from scripts. */
   hasWindow = false;
-  /** Smoothed rates of the last seconds in which the page fetched nothing but media. */
-  private undisturbedRates = [...this.rates];
-  private steadyWindows = STEADY_WINDOWS;
   /** Time of `nowMs()` until which the page is probably fetching something else beside the media. */
   othersEnd = 0;
   /** Time of `nowMs()` until which only urgent media is requested, so that the page's other downloads arrive sooner. */
@@ -114,12 +91,7 @@ export class ArrivalMeter {
 
   restart(): void {
     this.lastArrival = nowMs();
-    if (this.hasWindow) {
-      this.rates = [];
-      this.undisturbedRates = [];
-      // Nothing is buffered after a seek, so the network has to prove steady for longer.
-      this.steadyWindows = STEADINESS_MEMORY;
-    }
+    if (this.hasWindow) this.rates = [];
     this.startWindow();
   }
 
@@ -143,17 +115,27 @@ export class ArrivalMeter {
     const ms = now - this.windowStart;
     if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;
     const rate = (1000 * this.windowBytes) / ms;
-    // Media arrives much faster than the scripts did: the network has recovered, so the rates of the scripts are
-    // dropped.
+    // Media arrives much faster than the scripts did.
     if (rate > RECOVERY * this.getScriptRate()) this.rates = [];
-    this.rates.push(rate);
+    // Another download of the page may have slowed the media.
+    const isDisturbed = now < this.othersEnd && rate < this.getByteRate();
+    if (!isDisturbed) this.rates.push(rate);
     this.hasWindow = true;
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();
     this.windowStart = now;
     this.windowBytes = 0;
-    if (now < this.othersEnd) return;
-    this.undisturbedRates.push(average(this.rates.slice(-SMOOTHED_WINDOWS)));
-    if (this.undisturbedRates.length > STEADINESS_MEMORY) this.undisturbedRates.shift();
+  }
+
+  /**
+   * Call when a whole answer has arrived, this many seconds after its first bytes. A small one may be over before a time
+   * window ends, but shows how fast the network is at least.
+   */
+  endAnswer(bytes: number, seconds: number): void {
+    const rate = bytes / (seconds + BURST_SECONDS);
+    if (bytes < TELLING_BYTES || !(rate > RECOVERY * this.getByteRate())) return;
+    this.rates = [rate];
+    this.hasWindow = true;
+    this.startWindow();
   }
 
   isQuiet(milliseconds = QUIET_MS): boolean {
@@ -163,6 +145,19 @@ export class ArrivalMeter {
   /** Bytes per second; NaN while too little has arrived. */
   getByteRate(): number {
     return average(this.rates);
+  }
+
+  /** Bytes per second of the last second in which an answer was arriving. Silence counts, too. */
+  getLatestByteRate(): number {
+    const ms = nowMs() - this.windowStart;
+    const silent = Math.min(LATEST_WINDOWS, Math.floor(ms / WINDOW_MS)) || 0;
+    const rates = [...this.rates, ...Array(silent).fill((1000 * this.windowBytes) / ms)];
+    return average(rates.slice(-LATEST_WINDOWS));
+  }
+
+  /** Forgets all earlier measurements: the speed of the network has changed. */
+  restartAt(byteRate: number): void {
+    this.rates = [byteRate];
   }
 
   /**
@@ -183,48 +178,6 @@ export class ArrivalMeter {
   private hasSettled(): boolean {
     const [last, previous] = this.rates.slice(-2).reverse();
     return this.hasWindow && last <= GROWTH * previous;
-  }
-
-  // The methods below are for a video that is playing.
-
-  /** Whether the rate has hardly changed of late, so that it is likely to last. */
-  isSteady(): boolean {
-    const rates = this.undisturbedRates;
-    return rates.length >= this.steadyWindows && Math.min(...rates) > STEADY_PART * Math.max(...rates);
-  }
-
-  /** The lowest recent rate, in bytes per second. Use it for media that must arrive in time. */
-  getLeastByteRate(): number {
-    return Math.min(...this.rates.slice(-RECENT_WINDOWS));
-  }
-
-  /** The average of the last second, in bytes per second. */
-  getRecentByteRate(): number {
-    return average(this.rates.slice(-RECENT_WINDOWS));
-  }
-
-  /**
-   * Bytes per second that the network still carries after it has become slower, generously estimated. A deep drop
-   * counts after a second, a small one only if it lasts. NaN if other downloads of the page may be the cause, or if the
-   * rate is rising.
-   */
-  getCapacityAfterDrop(): number {
-    if (!this.hasSettled() || nowMs() < this.othersEnd) return Number.NaN;
-    return Math.min(SLIGHT_DROP * Math.max(...this.rates), DEEP_DROP * Math.max(...this.rates.slice(-RECENT_WINDOWS)));
-  }
-
-  /** Bytes per second in the latest time window alone. A short burst of data can make this much too high. */
-  getLatestByteRate(): number {
-    return this.rates[this.rates.length - 1];
-  }
-
-  /**
-   * Bytes per second that the network carries after it has become faster. Only a rise over two windows counts, since a
-   * burst is shorter. A little is added for the pauses between answers.
-   */
-  getCapacityAfterRise(): number {
-    const least = Math.min(...this.rates.slice(-2));
-    return Math.min(PAUSES_FACTOR * least, Math.max(least, this.getByteRate()));
   }
 }
 

@@ -61,8 +61,6 @@ export class BandwidthEstimator {
   readonly requestRateEstimator = new PercentileEstimator(5, 1, 0.25);
   readonly predictionErrorEstimator = new PercentileEstimator(30, 1);
   readonly arrivals = new ArrivalMeter();
-  /** If set, the byte rate is based on this many seconds of transfer after `restartAt`. */
-  restartWindow = 0;
   totalBytes = 0;
   totalSeconds = 0;
   firstUseTime = Date.now();
@@ -143,7 +141,7 @@ export class BandwidthEstimator {
    * for good.
    */
   restartAt(byteRate: number): void {
-    if (this.restartWindow) this.setByteRateWindow(this.restartWindow);
+    if (this.arrivals.hasWindow) this.arrivals.restartAt(byteRate);
     this.addByteRateSample(Number.POSITIVE_INFINITY, byteRate);
     this.requestRateEstimator.addSample(Number.POSITIVE_INFINITY, byteRate);
   }

@@ -243,7 +243,12 @@ export class RequestTiming {
     } else if (mode === TimingMode.Ordinary || mode === TimingMode.LiveHead) {
       this.sampleWholeTransfer(seconds);
     }
-    if (this.earlyEndTime === Number.POSITIVE_INFINITY) this.addRequestSample(seconds);
+    if (this.earlyEndTime === Number.POSITIVE_INFINITY) {
+      this.addRequestSample(seconds);
+      if (this.pastFirstBytes) {
+        this.bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, (time - this.firstBytesTime) / 1000);
+      }
+    }
     this.pastFirstBytes = false;
   }
 

@@ -44,7 +44,6 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const hasRoom =
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
-    manifest.isLive ||
     // After a short download, the media that it has delayed must catch up before the next download is allowed.
     (isShort &&
       ((nowMs() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));

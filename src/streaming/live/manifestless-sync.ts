@@ -12,6 +12,9 @@ const START_MARGIN_SECONDS = 0.1;
  * begin at the same segment.
  */
 export class ManifestlessSync {
+  /** The number of the segment with which a track was made to begin again. -1 once both tracks have begun. */
+  private sharedNumber = -1;
+
   constructor(private readonly loader: LoaderContext) {}
 
   followProcessor(track: StreamTrack): void {
@@ -61,8 +64,10 @@ export class ManifestlessSync {
       other.headPending = false;
       other.headSequenceNumber = sequenceNumber;
     }
-    if (other.headSequenceNumber !== -1 && other.headSequenceNumber !== sequenceNumber) {
-      this.realignTrack(track, sequenceNumber, other.headSequenceNumber);
+    const target = other.headSequenceNumber;
+    // If the servers have lost that segment, the track comes back with another one. It then begins there.
+    if (target !== -1 && target !== sequenceNumber && target !== this.sharedNumber) {
+      this.realignTrack(track, sequenceNumber, target);
       return;
     }
     track.headSequenceNumber = sequenceNumber;
@@ -72,6 +77,7 @@ export class ManifestlessSync {
 
   private announceStart(tracks: StreamTrack[]): void {
     const { loader } = this;
+    this.sharedNumber = -1;
     const startTime = Math.max(...tracks.map(getHeadStart));
     loader.pendingHeadSeek?.resolve(startTime + START_MARGIN_SECONDS);
     loader.pendingHeadSeek = null;
@@ -83,6 +89,7 @@ export class ManifestlessSync {
    * one was made between the two requests.
    */
   private realignTrack(track: StreamTrack, actual: number, target: number): void {
+    this.sharedNumber = target;
     this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));
     restartTrackAtSequence(track, target);
     const details = { start: '1', target: String(target), actual: String(actual) };

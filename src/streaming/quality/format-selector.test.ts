@@ -64,10 +64,21 @@ describe('FormatSelector', () => {
   });
 
   test('a better picture needs less of the network once all of the sound is there', () => {
-    const { selector } = makeSelector([100, 200], 150);
-    expect(selector.getFormatsAbove(215, true)).toEqual([]);
+    const { selector } = makeSelector([100, 200], 245);
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(0);
     selector.isSoundFetched = true;
-    expect(selector.getFormatsAbove(215, true).map(({ id }) => id)).toEqual(['1']);
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(1);
+  });
+
+  test('what is buffered beyond the reserve can be used up for a better picture', () => {
+    const { selector } = makeSelector([100, 200], 200);
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(0);
+    selector.spareSeconds = 10;
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(1);
   });
 
   test('leaves out formats that hardly differ and follows the constraint', () => {

@@ -15,9 +15,11 @@ import {
 } from '../../media/quality-constraint';
 import { isQualityName, qualityHeights } from '../../media/quality-names';
 import type { Representation } from '../../media/representations/representation';
+import { EwmaEstimator } from '../bandwidth/ewma-estimator';
 import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
+import { LIVE_START_SHARE } from './live-picture';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
@@ -30,13 +32,13 @@ const PEAK_WINDOW_SECONDS = 15;
  * than they did. So the player chooses a lower format only if even this many times their speed isn't enough.
  */
 const CERTAIN_FACTOR = 2;
-/**
- * A live stream may begin with a format if the network carries this share of its declared rate. Most segments need less
- * than that rate, and the second one can already get a lower format.
- */
-const LIVE_START_SHARE = 0.45;
 /** If nothing is buffered, the network must be faster by this factor than a format needs. */
 const FRESH_START_FACTOR = 1.2;
+/**
+ * If more is buffered than necessary, a format may need more than the network carries. It must not use up the difference
+ * within fewer seconds than this.
+ */
+const SPENDING_SECONDS = 10;
 
 export interface FormatChoice {
   audio: Representation;
@@ -73,6 +75,12 @@ export class FormatSelector {
    * video's segments aren't known.
    */
   private rateWindowStart = 0;
+  /** Seconds of buffered media that may be used up for a better picture. */
+  spareSeconds = 0;
+  /** Whether another format may be chosen. If undefined, that depends on the time of the last switch. */
+  mayChoose: boolean | undefined;
+  /** How large the received segments of a live stream were, compared with their declared size. */
+  private readonly segmentSize = new EwmaEstimator(2);
   private readonly rateCache = new Map<string, number>();
 
   constructor(
@@ -80,7 +88,9 @@ export class FormatSelector {
     private readonly policy: LoaderPolicy,
     private readonly manifest: StreamManifest,
     private readonly formatSet: FormatSet,
-  ) {}
+  ) {
+    this.segmentSize.addSample(1, 1);
+  }
 
   /** Sets the limits of the quality. Returns the new formats if that switches them at once, else null. */
   setQualityConstraint(constraint: QualityConstraint, trigger: QualityReason): FormatChoice | null {
@@ -182,9 +192,19 @@ export class FormatSelector {
     const cached = this.rateCache.get(format.id);
     if (cached) return cached;
     const hasSegments = !!this.currentVideo?.index.hasSegments();
-    const rate = this.getPeakByteRate(format) || (hasSegments && format.averageByteRate) || format.byteRate;
+    const rate =
+      this.getPeakByteRate(format) ||
+      (hasSegments && format.averageByteRate) ||
+      format.byteRate * this.segmentSize.getEstimate();
     this.rateCache.set(format.id, rate);
     return rate;
+  }
+
+  /** Call for each segment of a live stream that has arrived. */
+  noteSegmentSize(format: MediaFormat, bytes: number, seconds: number): void {
+    if (!format.video || !(seconds > 0)) return;
+    this.segmentSize.addSample(1, bytes / (seconds * format.byteRate));
+    this.rateCache.clear();
   }
 
   private getPeakByteRate(format: MediaFormat): number {
@@ -234,16 +254,9 @@ export class FormatSelector {
       this.targetVideo = this.getRepresentation(ladder[last]);
       return;
     }
-    const byteRate = this.requestSizer.getByteRatePerMediaSecond();
     const audioRate = this.getAudioByteRate();
-    // Also uses the speed of the last two seconds. `byteRate` changes more slowly, so it may still be low because of
-    // something that is over, such as the loading of the page's scripts.
-    const { playbackRate, bandwidthEstimator } = this.requestSizer;
-    const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
-    // A steady network is likely to keep its rate, so no spare bandwidth is needed.
-    const steadyRate = bandwidthEstimator.arrivals.isSteady() ? recentRate : 0;
-    const keepBelow =
-      Math.max(byteRate / policy.downSwitchFactor, recentRate / policy.downSwitchFactor, steadyRate) - audioRate;
+    const byteRate = this.getAffordableByteRate();
+    const keepBelow = byteRate / policy.downSwitchFactor - audioRate;
     const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
     let index = Math.min(this.ladderIndex, last);
     while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;
@@ -251,15 +264,23 @@ export class FormatSelector {
     this.setLadderIndex(index);
   }
 
+  /** Bytes per second that the next media may need. That is more than the network carries if much is buffered. */
+  private getAffordableByteRate(): number {
+    const { playbackRate, bandwidthEstimator } = this.requestSizer;
+    const measured = bandwidthEstimator.arrivals.getByteRate() / playbackRate;
+    const byteRate = measured || this.requestSizer.getByteRatePerMediaSecond();
+    return byteRate * (1 + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
+  }
+
+  /** Bytes per second of the format and of the sound that is fetched beside it. */
+  getNeededByteRate(format: MediaFormat): number {
+    return this.getFormatByteRate(format) + this.getAudioByteRate();
+  }
+
   /** Whether a network of this speed delivers the format as fast as it is played. */
   isCarriedBy(byteRate: number, format: MediaFormat, formatRate = this.getFormatByteRate(format)): boolean {
     const needed = formatRate + this.getAudioByteRate();
     return needed * this.policy.downSwitchFactor <= byteRate;
-  }
-
-  /** The byte rate that a live stream needs to begin with this format; 0 for other videos. */
-  getLiveStartByteRate(format: MediaFormat): number {
-    return this.manifest.isLive ? LIVE_START_SHARE * this.getFormatByteRate(format) : 0;
   }
 
   /**
@@ -293,16 +314,6 @@ export class FormatSelector {
     return this.ladderIndex < this.ladder.length - 1;
   }
 
-  /**
-   * Returns all formats better than the chosen one for which a network of this speed is fast enough, lowest first.
-   * Without a reserve of buffered media, they need more spare bandwidth.
-   */
-  getFormatsAbove(byteRate: number, hasReserve: boolean): MediaFormat[] {
-    const { upSwitchFactor, downSwitchFactor } = this.policy;
-    const limit = byteRate / (hasReserve ? downSwitchFactor : upSwitchFactor) - this.getAudioByteRate();
-    return this.ladder.slice(this.ladderIndex + 1).filter((format) => this.getFormatByteRate(format) <= limit);
-  }
-
   /** Switches to this format, and keeps it for some seconds, as after any other switch. */
   switchTo(format: MediaFormat): void {
     this.setLadderIndex(this.ladder.indexOf(format));
@@ -333,8 +344,8 @@ export class FormatSelector {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
     const format = this.ladder[index];
-    const isInDoubt =
-      !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format, this.getLiveStartByteRate(format) || undefined);
+    const startRate = (this.manifest.isLive ? LIVE_START_SHARE : 1) * this.getFormatByteRate(format);
+    const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format, startRate);
     // If the page has begun to load a picture before the player, the player goes on with that format.
     if (isInDoubt || isLocked(this.constraint) || hasEarlyPicture()) return index;
     const lower = this.findFormatBelow(format, byteRate);
@@ -374,13 +385,14 @@ export class FormatSelector {
     const index = this.targetVideo?.index;
     const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
     // A format that turned out to be unreadable is replaced at once.
-    const isUnusable = !!this.targetVideo?.errorCode;
+    const isUnusable =
+      !!this.targetVideo && (!!this.targetVideo.errorCode || this.hasFailedRecently(this.targetVideo.info));
     if (isUnusable || segment !== this.rateWindowStart || nowMs() >= this.restEnd) {
       this.rateCache.clear();
       this.rateWindowStart = segment;
       this.buildFormatLadder(this.constraint);
     }
-    if (isUnusable || !this.isHoldingChoice() || this.hasAmpleBandwidth()) {
+    if (isUnusable || (this.mayChoose ?? (!this.isHoldingChoice() || this.hasAmpleBandwidth()))) {
       this.chooseAudioFormat();
       this.chooseVideoFormat();
       this.noteSwitchChosen();
@@ -403,7 +415,7 @@ export class FormatSelector {
     return (
       !!targetVideo &&
       targetVideo === this.currentVideo &&
-      3 * this.getFormatByteRate(targetVideo.info) < this.requestSizer.getByteRatePerMediaSecond()
+      3 * this.getFormatByteRate(targetVideo.info) < this.getAffordableByteRate()
     );
   }
 

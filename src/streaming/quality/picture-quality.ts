@@ -1,71 +1,86 @@
+import type { MediaFormat } from '../../media/media-format';
 import { isLocked } from '../../media/quality-constraint';
 import type { AppendGate } from '../buffers/append-gate';
+import { restartTrackAtSequence } from '../live/manifestless-sync';
 import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import { RequestState } from '../requests/segment-request';
 import { FirstPictureRule } from './first-picture-rule';
-import { PictureReplacement } from './picture-replacement';
-import { PlayingPictureRule } from './playing-picture-rule';
-import { SegmentRestart } from './segment-restart';
+import { LatePictureRule } from './late-picture-rule';
+import { LivePicture } from './live-picture';
+import type { PictureKind } from './picture-kind';
+import { RecordedPicture } from './recorded-picture';
 
 /**
- * Adapts the video format to the current speed of the network: by one rule until the first picture shows, by another
- * while the video plays.
+ * Adapts the video format to the current speed of the network. `FormatSelector` chooses the format of the next segment.
+ * This class tells it how much of the buffer may be used up, and lowers the format of a segment that is arriving.
  */
 export class PictureQuality {
   private readonly firstPicture: FirstPictureRule;
-  private readonly playingPicture: PlayingPictureRule;
-  private readonly replacement: PictureReplacement;
+  private readonly latePicture: LatePictureRule;
+  private chosenKind: PictureKind | undefined;
 
   constructor(
     private readonly loader: LoaderContext,
-    gate: AppendGate,
-    scheduler: RequestScheduler,
+    private readonly gate: AppendGate,
+    private readonly scheduler: RequestScheduler,
   ) {
-    const restart = new SegmentRestart(loader, scheduler);
-    this.firstPicture = new FirstPictureRule(loader, restart);
-    this.replacement = new PictureReplacement(loader);
-    this.playingPicture = new PlayingPictureRule(loader, gate, restart, this.replacement);
+    this.firstPicture = new FirstPictureRule(loader);
+    this.latePicture = new LatePictureRule(loader, gate);
+  }
+
+  private get picture(): PictureKind {
+    const { loader } = this;
+    this.chosenKind ??= loader.manifest.isLive ? new LivePicture(loader) : new RecordedPicture(loader);
+    return this.chosenKind;
   }
 
   /** Whether a picture is arriving whose format can still be changed. */
   isWatching(): boolean {
-    const { awaitsPicture, manifest, videoTrack } = this.loader;
-    const [request] = videoTrack.requests;
+    const [request] = this.loader.videoTrack.requests;
     const isRunning = request?.state >= RequestState.Sent && request.state < RequestState.Complete;
-    // While a live stream plays, a request mostly waits for the encoder.
-    const isLiveWait = manifest.isLive && !awaitsPicture && !request?.timing.bytesLoaded;
-    return isRunning && !isLiveWait && this.isFree();
+    return isRunning && this.isFree() && this.picture.isMeasurable();
   }
 
-  /**
-   * Whether the format may be changed now. A live segment that its encoder is still writing doesn't show the speed of the
-   * network.
-   */
   private isFree(): boolean {
-    const { formatSelector, manifest, paused, policy } = this.loader;
-    return !(manifest.isLive && policy.subfragmentedFmp4) && !paused && !isLocked(formatSelector.constraint);
+    const { formatSelector, paused } = this.loader;
+    return !paused && !isLocked(formatSelector.constraint);
   }
 
   /**
-   * Switches the video format if the speed of the network has changed. Call each time the loader's main loop runs,
-   * before it chooses the formats.
+   * Follows the speed of the network. Call each time the loader's main loop runs, before it chooses the formats. A
+   * segment that would come too late is fetched again in a lower format.
    */
   followNetwork(): void {
-    const { awaitsPicture, formatSelector, audioTrack, videoTrack, manifest, lastSeekTime } = this.loader;
+    const { picture, loader } = this;
+    const { awaitsPicture, formatSelector, audioTrack } = loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
-    if (awaitsPicture) {
-      const hasLiveSegment = manifest.isLive && videoTrack.lastAnswerTime > lastSeekTime;
-      if (hasLiveSegment && this.isFree()) this.firstPicture.lowerNextSegment();
-      else if (this.isWatching()) this.firstPicture.apply();
-      return;
+    const spareSeconds = this.gate.getSecondsLeft() - picture.getReserveSeconds();
+    // Infinite once all media is there.
+    formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
+    formatSelector.mayChoose = awaitsPicture ? picture.hasFirstSegment() : undefined;
+    if (!this.isWatching()) return;
+    const format = (awaitsPicture ? this.firstPicture : this.latePicture).findFormat(picture);
+    if (format) this.restartSegment(format);
+  }
+
+  /** Cancels the request for the segment that is arriving, and fetches that segment again in this format. */
+  private restartSegment(format: MediaFormat): void {
+    const { loader, scheduler } = this;
+    const { audioTrack, bandwidthEstimator, currentTime, formatSelector, videoTrack } = loader;
+    if (format !== formatSelector.targetVideo!.info) {
+      formatSelector.switchTo(format);
+      bandwidthEstimator.restartAt(bandwidthEstimator.arrivals.getLatestByteRate());
     }
-    if (manifest.isLive) {
-      if (this.isWatching()) this.playingPicture.replaceLateSegment();
-      return;
+    videoTrack.restartSegment();
+    scheduler.updateFormatSelection();
+    // The newest live segment may be another one by now. The picture must begin with the same one as the sound.
+    if (videoTrack.headPending && audioTrack.headSequenceNumber !== -1) {
+      videoTrack.headPending = false;
+      restartTrackAtSequence(videoTrack, audioTrack.headSequenceNumber);
+    } else if (!videoTrack.nextFragment && !currentTime) {
+      scheduler.requestHeaders(videoTrack, videoTrack.representation, true);
     }
-    if (this.isFree()) this.playingPicture.stepUp();
-    if (this.isWatching()) this.playingPicture.stepDown();
   }
 
   /**
@@ -73,7 +88,6 @@ export class PictureQuality {
    * after it has chosen the formats.
    */
   replaceLowerPicture(): void {
-    const { awaitsPicture, manifest, seeking } = this.loader;
-    if (this.isFree() && !manifest.isLive && !awaitsPicture && !seeking) this.replacement.update();
+    if (this.isFree()) this.picture.replaceLowerPicture();
   }
 }

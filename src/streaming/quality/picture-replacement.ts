@@ -97,9 +97,8 @@ export class PictureReplacement {
    */
   private getByteRate(): number {
     const { bandwidthEstimator } = this.loader;
-    const { arrivals } = bandwidthEstimator;
     // Answers that arrive very quickly can't be measured on their own. In that case, the long-term estimate counts.
-    return Math.max(arrivals.getByteRate(), arrivals.getLatestByteRate()) || bandwidthEstimator.getPredictedByteRate();
+    return bandwidthEstimator.arrivals.getByteRate() || bandwidthEstimator.getPredictedByteRate();
   }
 
   /** Start of the first segment that `format` can still replace in time; Infinity if there is none. */

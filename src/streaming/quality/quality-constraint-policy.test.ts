@@ -18,7 +18,7 @@ function makePolicy(numbers: Record<string, number> = {}, isMobile = false) {
     experiments: { isEnabled: () => false, getNumber: (name: string) => numbers[name] ?? 0, getString: () => '' },
     decoderCapabilities: { isCodecAttributeHonoured: () => false },
     qualityConstraint: unconstrainedQualityConstraint,
-    userEngaged: false,
+    hasLowEngagement: false,
     isMobile,
     isTvClient: () => false,
     isEmbeddedPage: () => false,
@@ -38,7 +38,7 @@ function makePlayer(fields: Partial<StreamingVideoData> = {}) {
     clientPlaybackNonce: '',
     formatSet: new FormatSet(formats, [audio]),
     userQualityConstraint: unconstrainedQualityConstraint,
-    requestedQualityConstraint: unconstrainedQualityConstraint,
+    serverQualityConstraint: unconstrainedQualityConstraint,
     acceleratedQualityCap: unconstrainedQualityConstraint,
     ...fields,
   } as StreamingVideoData;

@@ -83,7 +83,7 @@ export class QualityConstraintPolicy {
       this.getRequestedQualityConstraint(videoData),
       this.getUserQualityConstraint(videoData),
       this.getBackgroundQualityConstraint(player.isPageBackground()),
-      videoData.requestedQualityConstraint,
+      videoData.serverQualityConstraint,
       this.getLowEngagementQualityConstraint(),
     );
     console.log('The resolution may be being calculated', JSON.stringify(constraint));
@@ -101,7 +101,7 @@ export class QualityConstraintPolicy {
         this.getBackgroundQualityConstraint(inBackground),
         this.getLowEngagementQualityConstraint(),
         this.config.qualityConstraint,
-        videoData.requestedQualityConstraint,
+        videoData.serverQualityConstraint,
       );
     }
     return intersectAll(videoData.userQualityConstraint, constraint, videoData.acceleratedQualityCap);
@@ -152,7 +152,7 @@ export class QualityConstraintPolicy {
   }
 
   getLowEngagementQualityConstraint(): QualityConstraint {
-    if (!this.config.userEngaged) return unconstrainedQualityConstraint;
+    if (!this.config.hasLowEngagement) return unconstrainedQualityConstraint;
     return capTo(this.config.experiments.getNumber('low_engagement_player_quality_cap'), 'e');
   }
 

@@ -2,6 +2,7 @@ import { formatErrorDetails } from '../../base/logging/error-with-details';
 import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { SegmentBaseRepresentation } from '../../media/representations/single-file';
+import { FragmentType } from '../../media/segments/fragment-info';
 import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
@@ -118,6 +119,17 @@ export class RequestOutcomes {
     const track = this.getTrack(request);
     const { fragments } = request.info;
     if (this.loader.manifest.isManifestless) this.learnLiveHead(request, track);
+    if (
+      this.loader.manifest.isLive &&
+      request.state === RequestState.Complete &&
+      fragments[0].type === FragmentType.Media
+    ) {
+      this.loader.formatSelector.noteSegmentSize(
+        fragments[0].stream.info,
+        request.timing.bytesLoaded,
+        this.loader.manifest.getAverageSegmentDuration(),
+      );
+    }
     if (!fragments[0].isHeaderFragment() || !fragments[fragments.length - 1].isHeaderFragment()) return;
     for (const slice of request.slicer?.slices ?? []) track.feedSlice(slice);
     const representation = getRepresentation(fragments[0]);

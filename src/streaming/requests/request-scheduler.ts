@@ -176,9 +176,9 @@ export class RequestScheduler {
    */
   private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
     const { headersRequested, errorCode, info } = representation;
-    const { range, offset, length, stream } = nextFragment!;
+    const { offset, length, stream } = nextFragment!;
     const isDue = headersRequested && !errorCode && !representation.isInitialized();
-    const isLeft = this.loader.awaitsPicture || (!!range && !(offset + length));
+    const isLeft = this.loader.awaitsPicture || !(offset + length);
     return isLeft && isDue && info.byteRate < stream.info.byteRate;
   }
 
@@ -190,7 +190,8 @@ export class RequestScheduler {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
     const { policy, manifest, bandwidthEstimator } = this.loader;
     if (nowMs() < bandwidthEstimator.arrivals.restEnd || areOthersDue(this.loader)) return true;
-    const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
+    // Two requests of one track would share the network, and the first answer would come late.
+    const overlapsLive = manifest.isLive && !track.requests.length;
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
     const inFlight = track.requests.length + other.requests.length - (isOneFree ? 1 : 0);
     return inFlight + 1 >= policy.maxPendingRequests;
@@ -233,6 +234,10 @@ export class RequestScheduler {
   /** Whether both tracks together have more data in memory, or requested, than can be appended soon. */
   private isOverBudget(track: StreamTrack, other: StreamTrack): boolean {
     const bytes = track.getQueuedTrackBytes();
+    const last = track.processor.peekLastOutput()?.info;
+    // A segment that replaces buffered media is appended only as a whole, however large it is.
+    if (last && !last.endsSegment && track.buffered.getPlayableEnd(last.startTime + FRAME_STEP) > last.pieceEnd)
+      return false;
     return bytes > 0 && bytes + other.getQueuedTrackBytes() > this.loader.policy.pendingBytesBudget;
   }
 
@@ -248,8 +253,14 @@ export class RequestScheduler {
     if (this.loader.manifest.isManifestless) {
       // The last segment of a broadcast isn't always marked as the last, so this also checks whether another one can
       // follow.
-      const goesOn = getRepresentation(otherNext).canContinueAfter(otherNext);
-      if (!goesOn || !next.pieceEnd || !otherNext.pieceEnd) return false;
+      if (!getRepresentation(otherNext).canContinueAfter(otherNext)) return false;
+    }
+    if (this.loader.manifest.isLive) {
+      if (next.sequenceNumber < 0 || otherNext.sequenceNumber < 0) return false;
+      const lead = next.sequenceNumber - otherNext.sequenceNumber;
+      // While a picture is arriving, the sound of the next segment would delay it.
+      const isDelaying = !next.stream.info.video && !this.loader.awaitsPicture && other.requests.length > 0;
+      return isDelaying ? lead >= 0 : lead > 0;
     }
     return otherNext.pieceEnd < next.pieceEnd;
   }

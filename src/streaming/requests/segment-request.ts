@@ -41,6 +41,8 @@ export enum RequestState {
   Failed = 7,
 }
 
+/** Status codes from this one on are errors. */
+const BAD_REQUEST = 400;
 const RANGE_NOT_SATISFIABLE = 416;
 /** After more redirects than this, a request fails, since servers may redirect it in circles. */
 const MAX_REDIRECTS = 5;
@@ -245,6 +247,8 @@ export class SegmentRequest {
       this.abortRequest('net.closed');
       return;
     }
+    // The few bytes of a refusal say nothing about the speed of the network.
+    if (transport.status >= BAD_REQUEST) return;
     this.sliceReceivedData(false);
 
     const time = timing.toPlausibleTime(reportedTime);

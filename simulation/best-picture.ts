@@ -1,0 +1,89 @@
+import { pictureFormats, type SimulatedMedia, soundFormat } from './media';
+import type { VisitPlan, VisitReport } from './visit';
+
+/** Seconds between the moments at which the best player may finish a segment. */
+const STEP = 0.1;
+
+/** A segment as it was played. Times are seconds of the visit. */
+export interface PlayedSegment {
+  n: number;
+  /** When it had to be there. */
+  deadline: number;
+  /** It couldn't be requested before this time: it wasn't made yet, or the viewer hadn't sought there. */
+  earliest: number;
+  /** For how many seconds it was played. */
+  seconds: number;
+  /** The mean height of its picture. */
+  height: number;
+}
+
+/** Lists the segments that a visit has played, in their order. */
+export function listPlayedSegments({ looks }: VisitReport, plan: VisitPlan): PlayedSegment[] {
+  const { segmentSeconds } = plan.media;
+  const { age, kind } = plan.service;
+  const played: PlayedSegment[] = [];
+  looks.forEach((look, i) => {
+    const next = looks[i + 1];
+    if (!next || !look.isMoving || !look.height) return;
+    const last = played[played.length - 1];
+    const n = look.segment;
+    const seconds = next.time - look.time;
+    if (last?.n === n) {
+      last.height = (last.height * last.seconds + look.height * seconds) / (last.seconds + seconds);
+      last.seconds += seconds;
+      // A recorded segment is played while it arrives.
+      if (kind === 'recorded') last.deadline = look.time;
+      return;
+    }
+    const madeTime = kind === 'recorded' ? 0 : (n + 1) * segmentSeconds - age;
+    const seeks = plan.actions.filter(({ kind: action, time }) => action === 'seek' && time <= look.time);
+    const earliest = Math.max(0, madeTime, ...seeks.map(({ time }) => time));
+    played.push({ n, deadline: look.time, earliest, seconds, height: look.height });
+  });
+  return played;
+}
+
+/**
+ * Returns the mean height that a player could have reached if it had known the network in advance: it shows the same
+ * segments at the same times.
+ */
+export function findBestHeight(
+  played: readonly PlayedSegment[],
+  media: SimulatedMedia,
+  presetHeight: number,
+  getByteRate: (time: number) => number,
+  /** Seconds until an answer begins. */
+  delay = 0,
+): number {
+  const formats = pictureFormats.filter(({ height }) => height <= presetHeight);
+  const end = Math.max(0, ...played.map(({ deadline }) => deadline));
+  const carried = [0];
+  for (let i = 1; i <= end / STEP + 1; i++) carried.push(carried[i - 1]! + getByteRate(i * STEP) * STEP);
+  /** The best sum of heights if the segments so far have arrived by this step. */
+  let best = new Float64Array(carried.length);
+  for (const segment of played) {
+    const next = new Float64Array(carried.length).fill(Number.NEGATIVE_INFINITY);
+    const deadline = Math.min(carried.length - 1, Math.ceil(segment.deadline / STEP));
+    const first = Math.max(0, Math.floor(segment.earliest / STEP));
+    const sound = media.getBytes(soundFormat, segment.n);
+    for (const format of formats) {
+      const bytes = sound + media.getBytes(format, segment.n);
+      const value = format.height * segment.seconds;
+      let arrival = first;
+      const wait = Math.round(delay / STEP);
+      for (let i = first; i + wait <= deadline; i++) {
+        while (arrival <= deadline && carried[arrival]! - carried[i + wait]! < bytes) arrival++;
+        if (arrival > deadline) break;
+        next[arrival] = Math.max(next[arrival]!, best[i]! + value);
+      }
+    }
+    for (let i = 1; i < next.length; i++) next[i] = Math.max(next[i]!, next[i - 1]!);
+    // If even the lowest format comes too late, that is because of the steps' length.
+    if (next[deadline] === Number.NEGATIVE_INFINITY) {
+      next.fill(best[deadline]! + formats[0]!.height * segment.seconds, deadline);
+    }
+    best = next;
+  }
+  const seconds = played.reduce((sum, segment) => sum + segment.seconds, 0);
+  return best[best.length - 1]! / seconds;
+}

@@ -1,0 +1,50 @@
+import { findBestHeight, listPlayedSegments } from './best-picture';
+import { SimulatedClock } from './clock';
+import { Dice } from './dice';
+import { SimulatedMedia } from './media';
+import { SimulatedNetwork } from './network';
+import type { PlayerScript } from './player-script';
+import { listStops, rules } from './rules';
+import { playVisit, type VisitPlan } from './visit';
+
+/** What is known of a visit once it is over. */
+export interface Verdict {
+  seed: number;
+  isLive: boolean;
+  /** Seconds until the first picture. */
+  start: number;
+  /** Seconds in which playback stood still. */
+  stopped: number;
+  height: number;
+  /** The mean height, compared with the best that was possible. */
+  share: number;
+  /** How often the quality has changed. */
+  changes: number;
+  broken: { rule: string; faults: string[] }[];
+}
+
+const presetHeights: Record<string, number> = { hd1080: 1080, hd720: 720, large: 480 };
+
+export async function judgeVisit(script: PlayerScript, plan: VisitPlan): Promise<Verdict> {
+  const report = await playVisit(script, plan);
+  const network = new SimulatedNetwork(new SimulatedClock(), plan.network, new Dice(0));
+  const getByteRate = (time: number) => network.getByteRate(1000 * time);
+  const presetHeight = presetHeights[plan.quality]!;
+  const visit = { ...report, plan, presetHeight, getByteRate };
+  const played = listPlayedSegments(report, plan);
+  const seconds = played.reduce((sum, segment) => sum + segment.seconds, 0);
+  const height = played.reduce((sum, segment) => sum + segment.seconds * segment.height, 0) / seconds || 0;
+  // Each segment of a live stream has a request of its own, which is sent after the one before it.
+  const delay = plan.service.kind === 'recorded' ? 0 : plan.network.delay / 1000;
+  const best = findBestHeight(played, new SimulatedMedia(plan.media), presetHeight, getByteRate, delay);
+  return {
+    seed: plan.seed,
+    isLive: plan.service.kind !== 'recorded',
+    start: report.looks.find(({ isMoving }) => isMoving)?.time ?? plan.seconds,
+    stopped: listStops(visit).reduce((sum, { from, to }) => sum + to - from, 0),
+    height,
+    changes: report.told.length - 1,
+    share: seconds ? height / best : 0,
+    broken: rules.map((rule) => ({ rule: rule.name, faults: rule.find(visit) })).filter(({ faults }) => faults.length),
+  };
+}

@@ -1,0 +1,96 @@
+import { box } from '../service/ladders/mp4-file';
+import { Dice } from './dice';
+
+/** One quality of a video, or its sound, which has no height. */
+export interface SimulatedFormat {
+  itag: number;
+  height: number;
+  /** The declared bitrate. */
+  kbps: number;
+}
+
+export const soundFormat: SimulatedFormat = { itag: 140, height: 0, kbps: 130 };
+/** Formats with the bitrates that real services declare. */
+export const pictureFormats: readonly SimulatedFormat[] = [
+  { itag: 160, height: 144, kbps: 110 },
+  { itag: 133, height: 240, kbps: 250 },
+  { itag: 134, height: 360, kbps: 630 },
+  { itag: 135, height: 480, kbps: 1200 },
+  { itag: 136, height: 720, kbps: 2300 },
+  { itag: 137, height: 1080, kbps: 4400 },
+];
+
+export interface MediaSettings {
+  segmentSeconds: number;
+  /** How large the largest segments are, compared with the declared bitrate. */
+  size: number;
+  /** How large the smallest segments are, compared with the largest. */
+  smallest: number;
+  seed: number;
+}
+
+/** Ticks per second in all simulated media. */
+export const TIMESCALE = 1000;
+const FRAME_TICKS = 40;
+const SOUND_TICKS = 20;
+/** A key frame is as large as this many other frames. */
+const KEY_FRAME_WEIGHT = 8;
+
+/** Makes segments of any format. Their content is empty, but their sizes and times are those of real media. */
+export class SimulatedMedia {
+  constructor(readonly settings: MediaSettings) {}
+
+  /** Bytes of a segment's media. The sound needs the same bytes at all times. */
+  getBytes({ height, kbps }: SimulatedFormat, n: number): number {
+    const { seed, segmentSeconds, size, smallest } = this.settings;
+    const declared = (segmentSeconds * kbps * 1000) / 8;
+    if (!height) return Math.round(declared);
+    return Math.round(declared * size * new Dice(seed + 7919 * (n + 1)).between(smallest, 1));
+  }
+
+  makeInit({ height }: SimulatedFormat): Uint8Array {
+    const width = Math.round((height * 16) / 9);
+    return Buffer.concat([
+      box('ftyp', Buffer.from('iso6'), u32(0)),
+      box(
+        'moov',
+        box('mvhd', u32(0, 0, 0, TIMESCALE, 0)),
+        box('trak', box('tkhd', u32(width, height)), box('mdia', box('mdhd', u32(0, 0, 0, TIMESCALE, 0)))),
+      ),
+    ]);
+  }
+
+  makeIndex(sizes: readonly number[]): Uint8Array {
+    const ticks = this.settings.segmentSeconds * TIMESCALE;
+    return box('sidx', u32(0, 1, TIMESCALE, 0, 0, sizes.length), ...sizes.map((size) => u32(size, ticks, 0x90000000)));
+  }
+
+  /** Makes the part of a segment before its media, which is `getBytes` long. */
+  makeSegmentHeader(format: SimulatedFormat, n: number): Uint8Array {
+    const { segmentSeconds } = this.settings;
+    const frameTicks = format.height ? FRAME_TICKS : SOUND_TICKS;
+    const count = Math.round((segmentSeconds * TIMESCALE) / frameTicks);
+    const bytes = this.getBytes(format, n);
+    const weight = format.height ? KEY_FRAME_WEIGHT : 1;
+    const frameBytes = Math.floor(bytes / (count - 1 + weight));
+    const moof = box(
+      'moof',
+      box('mfhd', u32(0, n)),
+      box(
+        'traf',
+        box('tfhd', u32(0x8, 1, frameTicks)),
+        box('tfdt', u32(0x1000000, 0, Math.round(n * segmentSeconds * TIMESCALE))),
+        box('trun', u32(0x200, count, bytes - (count - 1) * frameBytes, ...Array<number>(count - 1).fill(frameBytes))),
+      ),
+    );
+    return Buffer.concat([moof, u32(bytes + 8), Buffer.from('mdat')]);
+  }
+}
+
+export function u32(...values: number[]): Buffer {
+  const bytes = Buffer.alloc(4 * values.length);
+  values.forEach((value, i) => {
+    bytes.writeUInt32BE(value, 4 * i);
+  });
+  return bytes;
+}

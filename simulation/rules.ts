@@ -1,0 +1,164 @@
+import type { SimulatedFormat } from './media';
+import { pictureFormats, soundFormat } from './media';
+import type { Look, VisitPlan, VisitReport } from './visit';
+
+/** A visit, as the rules look at it. */
+export interface JudgedVisit extends VisitReport {
+  plan: VisitPlan;
+  presetHeight: number;
+  /** Bytes per second that the network carries at this second. */
+  getByteRate(time: number): number;
+}
+
+interface Rule {
+  name: string;
+  /** Returns what breaks the rule, each with its second. */
+  find(visit: JudgedVisit): string[];
+}
+
+const LOWEST = pictureFormats[0]!;
+/** Viewers don't notice shorter stops. */
+const STOP_SECONDS = 0.2;
+
+const at = (time: number, text: string) => `second ${time.toFixed(1)}: ${text}`;
+
+/** Bytes per second of the format's largest segments, with the sound. */
+const getNeededRate = ({ plan }: JudgedVisit, format: SimulatedFormat) =>
+  125 * format.kbps * plan.media.size + 125 * soundFormat.kbps;
+
+/** Whether the network carries this rate at each moment between the two seconds. */
+function isCarried({ getByteRate }: JudgedVisit, byteRate: number, from: number, to: number): boolean {
+  for (let time = Math.max(0, from); time <= to; time += 0.5) if (getByteRate(time) < byteRate) return false;
+  return true;
+}
+
+/** Whether the service fails between the two seconds. A lost segment may be met at any time. */
+const hasFault = ({ plan }: JudgedVisit, from: number, to: number) =>
+  plan.service.lost.length > 0 || plan.service.faults.some((fault) => fault.from < to && fault.to > from);
+
+export interface Stop {
+  from: number;
+  to: number;
+}
+
+/** Lists when playback stood still although the viewer wanted to watch. */
+export function listStops({ looks, plan }: Pick<JudgedVisit, 'looks' | 'plan'>): Stop[] {
+  const stops: Stop[] = [];
+  let from = Number.NaN;
+  let hasBegun = false;
+  const isSought = (look: Look) => plan.actions.some(({ time }) => time <= look.time && look.time < time + 0.3);
+  for (const look of looks) {
+    hasBegun ||= look.isMoving;
+    const isStanding = hasBegun && !look.isMoving && !look.isPaused;
+    if (isStanding && Number.isNaN(from)) from = isSought(look) ? Number.POSITIVE_INFINITY : look.time;
+    if (isStanding) continue;
+    if (look.time - from > STOP_SECONDS) stops.push({ from, to: look.time });
+    from = Number.NaN;
+  }
+  if (looks.at(-1)!.time - from > STOP_SECONDS) stops.push({ from, to: looks.at(-1)!.time });
+  return stops;
+}
+
+const quickStart: Rule = {
+  name: 'The first picture comes as soon as the network allows',
+  find(visit) {
+    const { looks, plan } = visit;
+    const first = looks.find(({ isMoving }) => isMoving);
+    const end = first?.time ?? plan.seconds;
+    if (hasFault(visit, 0, end) || plan.service.age < 10 * plan.media.segmentSeconds) return [];
+    const format = pictureFormats.find(({ height }) => height === first?.height) ?? LOWEST;
+    const seconds =
+      plan.service.kind === 'recorded' ? Math.min(4, plan.media.segmentSeconds) : plan.media.segmentSeconds;
+    let bytes = getNeededRate(visit, format) * seconds;
+    let time = 0;
+    while (bytes > 0 && time < plan.seconds) {
+      bytes -= visit.getByteRate(time) / 10;
+      time += 0.1;
+    }
+    const due = time + 1 + (6 * plan.network.delay) / 1000;
+    return end > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
+  },
+};
+
+const noStops: Rule = {
+  name: 'Playback never stops while the network carries the lowest format',
+  find(visit) {
+    const needed = 1.5 * getNeededRate(visit, LOWEST);
+    return listStops(visit)
+      .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - 15, to))
+      .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
+  },
+};
+
+const noHang: Rule = {
+  name: 'No visit hangs',
+  find(visit) {
+    const last = listStops(visit).at(-1);
+    const { seconds } = visit.plan;
+    if (visit.errors.length) return visit.errors.map(({ time, code }) => at(time, code));
+    const isStuck = last && last.to > seconds - 0.5 && last.from < seconds - 20;
+    const isServed = last && isCarried(visit, 2 * getNeededRate(visit, LOWEST), last.from + 5, seconds);
+    return isStuck && isServed ? [at(last.from, 'stands still for good')] : [];
+  },
+};
+
+const presetBack: Rule = {
+  name: 'The preset quality plays whenever the network carries it',
+  find(visit) {
+    const { looks, plan, presetHeight } = visit;
+    const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
+    const needed = 1.5 * getNeededRate(visit, preset);
+    const patience = 15 + 4 * plan.media.segmentSeconds;
+    const late = looks.find(
+      (look) =>
+        look.isMoving &&
+        look.height < presetHeight &&
+        look.time > patience &&
+        !hasFault(visit, look.time - 2 * patience, look.time) &&
+        isCarried(visit, needed, look.time - patience, look.time),
+    );
+    return late ? [at(late.time, `still ${late.height}p`)] : [];
+  },
+};
+
+const noFlicker: Rule = {
+  name: 'No quality is told for less than a second',
+  find: (visit) =>
+    visit.told
+      .filter(({ time }, i, { [i + 1]: next }) => i > 0 && next && next.time - time < 1 && !hasFault(visit, 0, time))
+      .map(({ time, quality }) => at(time, `${quality} for less than a second`)),
+};
+
+const fewRepeats: Rule = {
+  name: 'No segment is requested more than three times',
+  find(visit) {
+    if (visit.plan.service.faults.length || visit.plan.service.lost.length) return [];
+    const counts = new Map<string, number>();
+    // A network that is away for a while answers nothing.
+    for (const { url } of visit.requests.filter(({ bytes }) => bytes > 0)) {
+      const { searchParams } = url;
+      const isPicture = searchParams.get('itag') !== String(soundFormat.itag);
+      const number = searchParams.get('sq');
+      // A range names other media in each format.
+      const place = number ?? (searchParams.has('range') && `${searchParams.get('itag')}:${searchParams.get('range')}`);
+      const key = `${isPicture ? 'picture' : 'sound'} ${place}`;
+      if (place) counts.set(key, (counts.get(key) ?? 0) + 1);
+    }
+    return [...counts].filter(([, count]) => count > 3).map(([key, count]) => `${key}: requested ${count} times`);
+  },
+};
+
+/** A stream that has just begun is asked for one segment after the other, until one is there. */
+const MAX_REQUESTS_PER_SECOND = 20;
+
+const fewRequests: Rule = {
+  name: 'The requests per second have a limit',
+  find({ requests }) {
+    const crowd = requests.findIndex(
+      ({ time }, i) => i >= MAX_REQUESTS_PER_SECOND && time - requests[i - MAX_REQUESTS_PER_SECOND]!.time < 1000,
+    );
+    return crowd < 0 ? [] : [at(requests[crowd]!.time / 1000, `more than ${MAX_REQUESTS_PER_SECOND} requests`)];
+  },
+};
+
+export const rules: readonly Rule[] = [quickStart, noStops, noHang, presetBack, noFlicker, fewRepeats, fewRequests];

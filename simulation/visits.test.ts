@@ -1,0 +1,117 @@
+import { beforeAll, expect, test } from 'vitest';
+import { bundleSimulatedPlayer } from '../tools/simulation.mjs';
+import { judgeVisit } from './judge';
+import { makePlan } from './make-plan';
+import { type PlayerScript, partFiles, readPlayerScript } from './player-script';
+import type { VisitPlan } from './visit';
+
+const live = { kind: 'live' } as const;
+const dvr = { kind: 'dvr' } as const;
+const manifest = { kind: 'manifest' } as const;
+
+let script: PlayerScript;
+
+beforeAll(async () => {
+  script = readPlayerScript(await bundleSimulatedPlayer(partFiles));
+});
+
+/**
+ * `start`: seconds until the first picture, at most. `stopped`: seconds in which playback stands still, at most. `share`:
+ * the picture's height, compared with the best possible one, at least. `changes`: of the quality, at most.
+ */
+type Limits = [start: number, stopped: number, share: number, changes: number];
+
+test.each<[what: string, limits: Limits, plan: VisitPlan]>([
+  ['700 kbit/s', [2, 0, 0.86, 5], makePlan({ network: 700, seconds: 40 })],
+  ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.83, 3], makePlan({ network: 3000, seconds: 40 })],
+  ['a network that gets fast', [2, 0, 0.82, 4], makePlan({ network: { 0: 1500, 15: 8000 }, seconds: 50 })],
+  ['a network that drops', [1.5, 0, 0.84, 6], makePlan({ network: { 0: 5000, 15: 700, 25: 5000 } })],
+  [
+    'a drop while a long segment arrives',
+    [1, 0, 0.81, 4],
+    makePlan({ network: { 0: 25_000, 12: 900, 40: 25_000 }, segmentSeconds: 10 }),
+  ],
+  [
+    'a seek',
+    [2, 0, 0.76, 3],
+    makePlan({ network: 2500, actions: [{ time: 10, kind: 'seek', value: 60 }], seconds: 40 }),
+  ],
+  [
+    'double speed',
+    [2, 0, 0.84, 5],
+    makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
+  ],
+  ['no network for 8 seconds', [2, 0, 0.79, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
+  ['a far server', [3, 0, 0.8, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
+  ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
+  [
+    'answers that begin late',
+    [2, 7, 0.71, 2],
+    makePlan({
+      network: 3000,
+      service: { faults: [{ kind: 'late', from: 8, to: 20, isFirstOnly: false }] },
+      seconds: 40,
+    }),
+  ],
+  ['live, a deep drop', [1, 0, 0.74, 5], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
+  [
+    'live in 720p, a deep drop',
+    [1.5, 0, 0.77, 5],
+    makePlan({ service: dvr, quality: 'hd720', network: { 0: 15_000, 12: 300, 27: 15_000 } }),
+  ],
+  ['live, just begun', [4.5, 0, 0.98, 1], makePlan({ service: { ...live, age: 2 }, delay: 70, seconds: 20 })],
+  ['live, a lost segment at the start', [3.5, 0, 0.98, 3], makePlan({ service: { ...live, lost: [96] }, seconds: 20 })],
+  [
+    'live, twice as large as declared',
+    [7, 0, 0.9, 2],
+    makePlan({ service: live, size: 2, network: 5000, seconds: 50 }),
+  ],
+  ['live, 700 kbit/s', [3, 0, 0.79, 3], makePlan({ service: live, network: 700, seconds: 40 })],
+  ['live, 1500 kbit/s', [3, 0, 0.86, 3], makePlan({ service: live, network: 1500, seconds: 40 })],
+  [
+    'live, 1000 kbit/s, short segments',
+    [2, 0, 0.82, 2],
+    makePlan({ service: live, segmentSeconds: 1, network: 1000, seconds: 40 }),
+  ],
+  [
+    'live, 2000 kbit/s, long segments',
+    [7.5, 0, 0.79, 4],
+    makePlan({ service: live, segmentSeconds: 10, network: 2000 }),
+  ],
+  [
+    'live, a network that wanders',
+    [6, 0, 0.77, 8],
+    makePlan({ service: live, network: { 0: 3000, 10: 1200, 20: 2500, 28: 700, 40: 6000 } }),
+  ],
+  [
+    'live, 200 s back, 120 kbit/s',
+    [1, 7, 0.98, 3],
+    makePlan({
+      service: { ...dvr, age: 2000 },
+      actions: [{ time: 5, kind: 'seek', value: -200 }],
+      network: { 0: 50_000, 25: 120 },
+    }),
+  ],
+  [
+    'live by manifest, just fast enough',
+    [5, 0, 0.98, 1],
+    makePlan({ service: manifest, network: 4868, segmentSeconds: 5, seconds: 40 }),
+  ],
+  [
+    'live by manifest, a far server and a drop',
+    [5.5, 0, 0.7, 8],
+    makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
+  ],
+  [
+    'live, short segments of a far server',
+    [2, 0, 0.92, 4],
+    makePlan({ service: live, segmentSeconds: 1, network: 5000, delay: 250, seconds: 30 }),
+  ],
+])('%s', async (_, [start, stopped, share, changes], plan) => {
+  const verdict = await judgeVisit(script, plan);
+  expect(verdict.broken).toEqual([]);
+  expect(verdict.start).toBeLessThanOrEqual(start);
+  expect(verdict.stopped).toBeLessThanOrEqual(stopped);
+  expect(verdict.share).toBeGreaterThanOrEqual(share);
+  expect(verdict.changes).toBeLessThanOrEqual(changes);
+});

@@ -1,0 +1,50 @@
+import { nowMs } from '../../base/page/page-clock';
+import type { MediaFormat } from '../../media/media-format';
+import type { AppendGate } from '../buffers/append-gate';
+import type { LoaderContext } from '../loader-context';
+import type { PictureKind } from './picture-kind';
+
+/** A lower format must arrive this many seconds before the buffered media runs out. */
+const RESERVE_SECONDS = 1;
+/** The format is lowered at most this many seconds before that would be too late: the network may recover. */
+const PATIENCE_SECONDS = 1;
+
+/**
+ * Works while the video plays. If the network has become so slow that the buffered media would run out before the
+ * arriving segment is there, finds a lower format that comes in time.
+ */
+export class LatePictureRule {
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly gate: AppendGate,
+  ) {}
+
+  /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
+  findFormat(picture: PictureKind): MediaFormat | undefined {
+    const { formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
+    const { arrivals } = bandwidthEstimator;
+    const [{ info, timing }] = videoTrack.requests;
+    const { info: fetched } = info.fragments[0].stream;
+    const segment = picture.getArrivingSegment();
+    const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
+    // Until an answer begins, its server may be slow, not the network. And the page's own downloads end soon.
+    const isUnknown = !timing.bytesLoaded || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
+    if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched)) return undefined;
+    const secondsLeft = this.gate.getSecondsLeft();
+    if (RESERVE_SECONDS + segment.missingBytes / byteRate < secondsLeft + segment.missingSeconds) return undefined;
+
+    // A lower format first has to reach as far as the old one. It must also keep ahead of playback from there on.
+    const getSeconds = (format: MediaFormat) => {
+      const ratio = formatSelector.getNeededByteRate(format) / byteRate;
+      return RESERVE_SECONDS + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+    };
+    const quicker = formatSelector.ladder.filter(
+      (format) =>
+        format.byteRate < fetched.byteRate &&
+        segment.seconds * formatSelector.getFormatByteRate(format) < segment.missingBytes,
+    );
+    quicker.reverse();
+    const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
+    return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;
+  }
+}

@@ -1,0 +1,48 @@
+import type { LoaderContext } from '../loader-context';
+import type { ArrivingSegment, PictureKind } from './picture-kind';
+
+/**
+ * A live stream may begin with a format if the network carries this share of its rate. The second segment can already
+ * get a lower format.
+ */
+export const LIVE_START_SHARE = 0.45;
+const RESERVE_SECONDS = 1;
+
+/** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
+export class LivePicture implements PictureKind {
+  constructor(private readonly loader: LoaderContext) {}
+
+  /** While a live stream plays, a request mostly waits for the encoder. */
+  isMeasurable(): boolean {
+    const { awaitsPicture, policy, videoTrack } = this.loader;
+    return !policy.subfragmentedFmp4 && (awaitsPicture || videoTrack.requests[0].timing.bytesLoaded > 0);
+  }
+
+  hasFirstSegment(): boolean {
+    const { lastSeekTime, videoTrack } = this.loader;
+    return videoTrack.lastAnswerTime > lastSeekTime;
+  }
+
+  /** The more of the segment has arrived, the slower the network may be for the rest. */
+  getStartByteRate(): number {
+    const { missingBytes, seconds } = this.getArrivingSegment()!;
+    return (LIVE_START_SHARE * missingBytes) / seconds;
+  }
+
+  getArrivingSegment(): ArrivingSegment | undefined {
+    const { formatSelector, videoTrack } = this.loader;
+    const [{ fedData, info, timing, transport }] = videoTrack.requests;
+    const [{ length, stream }] = info.fragments;
+    const seconds = length / stream.info.byteRate;
+    const bytes = transport?.getContentLength() || seconds * formatSelector.getFormatByteRate(stream.info);
+    return fedData ? undefined : { missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+  }
+
+  /** The next segment is needed as a whole before the buffered media runs out. */
+  getReserveSeconds(): number {
+    return RESERVE_SECONDS + this.loader.manifest.getAverageSegmentDuration();
+  }
+
+  /** Buffered live media stays: the stream moves on too fast. */
+  replaceLowerPicture(): void {}
+}

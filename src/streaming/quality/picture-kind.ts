@@ -1,0 +1,26 @@
+import type { MediaFormat } from '../../media/media-format';
+
+/** The video segment that is arriving. */
+export interface ArrivingSegment {
+  readonly missingBytes: number;
+  /** Duration of the whole segment. */
+  readonly seconds: number;
+  /** Seconds of media in the missing bytes, if they can be played while they arrive; else 0. */
+  readonly missingSeconds: number;
+}
+
+/** What differs between live and recorded pictures. */
+export interface PictureKind {
+  /** Whether an answer that is on its way shows the speed of the network. */
+  isMeasurable(): boolean;
+  /** Whether the next request may use another format, although no picture shows yet. */
+  hasFirstSegment(): boolean;
+  /** Bytes per second that the video needs at its beginning in this format, which is being fetched. */
+  getStartByteRate(format: MediaFormat): number;
+  /** Returns the segment that is arriving. Undefined if it can't be fetched again. */
+  getArrivingSegment(): ArrivingSegment | undefined;
+  /** Buffered seconds that are never used up for a better picture. */
+  getReserveSeconds(): number;
+  /** Fetches buffered media of lower quality again if there is time for that. */
+  replaceLowerPicture(): void;
+}

@@ -1,0 +1,65 @@
+import type { MediaFormat } from '../../media/media-format';
+import { getRepresentation } from '../../media/representations/representation';
+import type { LoaderContext } from '../loader-context';
+import type { ArrivingSegment, PictureKind } from './picture-kind';
+import { PictureReplacement } from './picture-replacement';
+
+/**
+ * At the video's start, the network must be fast enough for the segments that begin within this many seconds. Later ones
+ * can still get a lower format in time.
+ */
+const START_SECONDS = 10;
+const RESERVE_SECONDS = 3;
+
+/** The picture of a recorded video. It is played while it arrives, and can be replaced later. */
+export class RecordedPicture implements PictureKind {
+  private readonly replacement: PictureReplacement;
+
+  constructor(private readonly loader: LoaderContext) {
+    this.replacement = new PictureReplacement(loader);
+  }
+
+  isMeasurable(): boolean {
+    return true;
+  }
+
+  /** The first request fetches as much as the picture needs. */
+  hasFirstSegment(): boolean {
+    return false;
+  }
+
+  getStartByteRate(format: MediaFormat): number {
+    const { currentTime, formatSelector, videoTrack } = this.loader;
+    const { index } = videoTrack.requests[0].info.fragments[0].stream;
+    const isAtStart = !currentTime && index.hasSegments();
+    return (isAtStart && index.getPeakByteRate(0, START_SECONDS)) || formatSelector.getFormatByteRate(format);
+  }
+
+  getArrivingSegment(): ArrivingSegment | undefined {
+    const { awaitsPicture, videoTrack } = this.loader;
+    const { requests, lastAppended } = videoTrack;
+    const [{ info, timing }] = requests;
+    const last = info.fragments[info.fragments.length - 1];
+    const representation = getRepresentation(last);
+    if (!info.range || !representation.isRangeIndexed()) return undefined;
+    // The file's index hasn't arrived yet, so nothing is lost.
+    if (!representation.isInitialized()) {
+      return { missingBytes: Number.POSITIVE_INFINITY, seconds: 0, missingSeconds: 0 };
+    }
+    const position = info.range.start + timing.bytesLoaded;
+    const [piece] = representation.getFragmentsInRange(last.sliceFragmentInfo(position - last.range!.start, 0, false));
+    // Browsers wouldn't show what replaces the segment with which the picture begins.
+    if (awaitsPicture && piece.isSameFragment(lastAppended)) return undefined;
+    const { duration, offset, range } = piece;
+    const missingBytes = range!.length - offset;
+    return { missingBytes, seconds: duration, missingSeconds: (duration * missingBytes) / range!.length };
+  }
+
+  getReserveSeconds(): number {
+    return RESERVE_SECONDS;
+  }
+
+  replaceLowerPicture(): void {
+    if (!this.loader.awaitsPicture && !this.loader.seeking) this.replacement.update();
+  }
+}
