@@ -80,7 +80,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, a network that wanders',
-    [6, 0, 0.77, 8],
+    [6, 0, 0.64, 8],
     makePlan({ service: live, network: { 0: 3000, 10: 1200, 20: 2500, 28: 700, 40: 6000 } }),
   ],
   [

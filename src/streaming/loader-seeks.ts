@@ -35,7 +35,10 @@ export class LoaderSeeks {
 
     loader.detachIfMediaSourceClosed();
     loader.lastSeekTime = nowMs();
-    if (!this.isBuffered(target)) loader.formatSelector.beginAnew();
+    if (!this.isBuffered(target)) {
+      loader.formatSelector.spareSeconds = 0;
+      loader.formatSelector.beginAnew();
+    }
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;
     const videoStart = this.seekTrack(videoTrack, target);

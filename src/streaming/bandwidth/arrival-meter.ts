@@ -34,6 +34,8 @@ const LOAD_WINDOWS = 4;
 const TELLING_BYTES = 10_000;
 /** If data arrives this many times faster than before, the network has recovered, and older measurements are dropped. */
 const RECOVERY = 2;
+/** If nobody asks for the latest speed for this long, the page itself was stopped, as phones do in the background. */
+const STANDSTILL_MS = 5000;
 /** The first bytes of an answer may have arrived this many seconds before the page gets them. */
 const BURST_SECONDS = 0.1;
 
@@ -80,6 +82,7 @@ export class ArrivalMeter {
   private windowBytes = 0;
   private burstEnd = 0;
   private lastArrival = nowMs();
+  private lastLook = nowMs();
   /** False until media was measured. Until then, `rates` come from scripts. */
   hasWindow = false;
   /** Time of `nowMs()` until which the page is probably fetching something else beside the media. */
@@ -149,7 +152,10 @@ export class ArrivalMeter {
 
   /** Bytes per second of the last second in which an answer was arriving. Silence counts, too. */
   getLatestByteRate(): number {
-    const ms = nowMs() - this.windowStart;
+    const now = nowMs();
+    if (now - this.lastLook > STANDSTILL_MS) this.startWindow();
+    this.lastLook = now;
+    const ms = now - this.windowStart;
     const silent = Math.min(LATEST_WINDOWS, Math.floor(ms / WINDOW_MS)) || 0;
     const rates = [...this.rates, ...Array(silent).fill((1000 * this.windowBytes) / ms)];
     return average(rates.slice(-LATEST_WINDOWS));

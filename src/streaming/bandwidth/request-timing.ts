@@ -246,7 +246,12 @@ export class RequestTiming {
     if (this.earlyEndTime === Number.POSITIVE_INFINITY) {
       this.addRequestSample(seconds);
       if (this.pastFirstBytes) {
-        this.bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, (time - this.firstBytesTime) / 1000);
+        // A busy page reads the first and the last bytes together, so the time before them counts, too.
+        const arrivalSeconds = Math.max(
+          (time - this.firstBytesTime) / 1000,
+          seconds - this.bandwidthEstimator.getDelayEstimate(),
+        );
+        this.bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, arrivalSeconds);
       }
     }
     this.pastFirstBytes = false;

@@ -195,7 +195,7 @@ export class FormatSelector {
     const rate =
       this.getPeakByteRate(format) ||
       (hasSegments && format.averageByteRate) ||
-      format.byteRate * this.segmentSize.getEstimate();
+      format.byteRate * (format.video ? this.segmentSize.getEstimate() : 1);
     this.rateCache.set(format.id, rate);
     return rate;
   }
@@ -298,13 +298,15 @@ export class FormatSelector {
    * late and stall. Chooses a lower one instead.
    */
   beginAnew(): void {
-    if (!this.targetVideo || !this.isLowered()) return;
-    const { info } = this.targetVideo;
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
+    if (!this.targetVideo || !(this.isLowered() || bandwidthEstimator.arrivals.hasWindow)) return;
+    const { info } = this.targetVideo;
     // The page's scripts may have slowed the media just now, so the higher of two rates counts.
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
     const byteRate = Math.max(this.requestSizer.getByteRatePerMediaSecond(), recentRate);
-    const isScarce = this.getFormatByteRate(info) > byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
+    // The best allowed format is kept if the network only just carries it.
+    const factor = this.isLowered() ? FRESH_START_FACTOR : this.policy.downSwitchFactor;
+    const isScarce = this.getFormatByteRate(info) > byteRate / factor - this.getAudioByteRate();
     const lower = isScarce && this.findFormatBelow(info, byteRate);
     if (lower) this.switchTo(lower);
   }

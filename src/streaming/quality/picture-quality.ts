@@ -70,7 +70,8 @@ export class PictureQuality {
     const { audioTrack, bandwidthEstimator, currentTime, formatSelector, videoTrack } = loader;
     if (format !== formatSelector.targetVideo!.info) {
       formatSelector.switchTo(format);
-      bandwidthEstimator.restartAt(bandwidthEstimator.arrivals.getLatestByteRate());
+      const byteRate = bandwidthEstimator.arrivals.getLatestByteRate();
+      if (byteRate > 0) bandwidthEstimator.restartAt(byteRate);
     }
     videoTrack.restartSegment();
     scheduler.updateFormatSelection();

@@ -255,14 +255,12 @@ export class RequestScheduler {
       // follow.
       if (!getRepresentation(otherNext).canContinueAfter(otherNext)) return false;
     }
-    if (this.loader.manifest.isLive) {
-      if (next.sequenceNumber < 0 || otherNext.sequenceNumber < 0) return false;
-      const lead = next.sequenceNumber - otherNext.sequenceNumber;
-      // While a picture is arriving, the sound of the next segment would delay it.
-      const isDelaying = !next.stream.info.video && !this.loader.awaitsPicture && other.requests.length > 0;
-      return isDelaying ? lead >= 0 : lead > 0;
-    }
-    return otherNext.pieceEnd < next.pieceEnd;
+    const { awaitsPicture, manifest } = this.loader;
+    const [end, otherEnd] = [next, otherNext].map(manifest.isManifestless ? getNextNumber : getPieceEnd);
+    if (Number.isNaN(end + otherEnd)) return false;
+    // While a live picture is arriving, the sound of the next segment would delay it.
+    const isDelaying = manifest.isLive && !next.stream.info.video && !awaitsPicture && other.requests.length > 0;
+    return isDelaying ? otherEnd <= end : otherEnd < end;
   }
 
   /** Sends the track's next request, if it may start one now. */
@@ -426,3 +424,9 @@ function isFirstMediaRequest(fragments: readonly FragmentInfo[]): boolean {
   const types = [FragmentType.Init, FragmentType.Index, FragmentType.Data];
   return fragments.length === types.length && fragments.every(({ type }, i) => type === types[i]);
 }
+
+const getPieceEnd = ({ pieceEnd }: FragmentInfo): number => pieceEnd;
+
+/** Returns the number of the segment that comes after this media. NaN if that is unknown. */
+const getNextNumber = ({ sequenceNumber, endsSegment }: FragmentInfo): number =>
+  sequenceNumber < 0 ? Number.NaN : sequenceNumber + Number(endsSegment);
