@@ -10,7 +10,7 @@ const LOWEST_KBPS = 350;
 const HIGHEST_KBPS = 50_000;
 
 /** With these experiments, the player knows the times of segments that it hasn't fetched. */
-const listedTimes = 'html5_manifestless_interpolate=true&html5_shrink_live_timestamps=true';
+export const listedTimes = 'html5_manifestless_interpolate=true&html5_shrink_live_timestamps=true';
 
 /** Makes a random visit. Equal seeds make equal visits. */
 export function makeRandomPlan(seed: number): VisitPlan {

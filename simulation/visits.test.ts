@@ -3,6 +3,7 @@ import { bundleSimulatedPlayer } from '../tools/simulation.mjs';
 import { judgeVisit } from './judge';
 import { makePlan } from './make-plan';
 import { type PlayerScript, partFiles, readPlayerScript } from './player-script';
+import { listedTimes } from './random-plan';
 import type { VisitPlan } from './visit';
 
 const live = { kind: 'live' } as const;
@@ -85,11 +86,13 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, 200 s back, 120 kbit/s',
-    [1, 7, 0.98, 3],
+    [1, 0, 0.98, 1],
     makePlan({
       service: { ...dvr, age: 2000 },
+      flags: listedTimes,
+      segmentSeconds: 2,
       actions: [{ time: 5, kind: 'seek', value: -200 }],
-      network: { 0: 50_000, 25: 120 },
+      network: { 0: 50_000, 30: 120 },
     }),
   ],
   [

@@ -79,6 +79,8 @@ export class FormatSelector {
   spareSeconds = 0;
   /** Whether another format may be chosen. If undefined, that depends on the time of the last switch. */
   mayChoose: boolean | undefined;
+  /** Whether the next video request must use the chosen format, however much is buffered. */
+  isSwitchUrgent = false;
   /** How large the received segments of a live stream were, compared with their declared size. */
   private readonly segmentSize = new EwmaEstimator(2);
   private readonly rateCache = new Map<string, number>();
@@ -427,6 +429,7 @@ export class FormatSelector {
       this.currentAudio = representation;
       return null;
     }
+    this.isSwitchUrgent = false;
     if (representation === this.currentVideo) return null;
     this.currentVideo = representation;
     return this.takeFormatChoice();

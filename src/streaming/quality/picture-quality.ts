@@ -73,6 +73,7 @@ export class PictureQuality {
       const byteRate = bandwidthEstimator.arrivals.getLatestByteRate();
       if (byteRate > 0) bandwidthEstimator.restartAt(byteRate);
     }
+    formatSelector.isSwitchUrgent = true;
     videoTrack.restartSegment();
     scheduler.updateFormatSelection();
     // The newest live segment may be another one by now. The picture must begin with the same one as the sound.

@@ -323,6 +323,7 @@ export class RequestScheduler {
     const switchDelay = Math.min(MAX_SWITCH_DELAY_SECONDS, 0.5 * this.getTrackReadaheadSeconds(track, true));
     const isDue =
       track.hasPendingUpswitch() ||
+      (!!next.stream.info.video && formatSelector.isSwitchUrgent) ||
       next.pieceEnd - currentTime <= switchDelay ||
       formatSelector.hasFailedRecently(next.stream.info);
     return isDue && getBytesLeftInSegment(next) === 0;
