@@ -1,3 +1,4 @@
+import { h264 } from '../service/ladders/ladder-samples';
 import { box } from '../service/ladders/mp4-file';
 import { Dice } from './dice';
 
@@ -10,15 +11,7 @@ export interface SimulatedFormat {
 }
 
 export const soundFormat: SimulatedFormat = { itag: 140, height: 0, kbps: 130 };
-/** Formats with the bitrates that real services declare. */
-export const pictureFormats: readonly SimulatedFormat[] = [
-  { itag: 160, height: 144, kbps: 110 },
-  { itag: 133, height: 240, kbps: 250 },
-  { itag: 134, height: 360, kbps: 630 },
-  { itag: 135, height: 480, kbps: 1200 },
-  { itag: 136, height: 720, kbps: 2300 },
-  { itag: 137, height: 1080, kbps: 4400 },
-];
+export const pictureFormats: readonly SimulatedFormat[] = h264.filter(({ height }) => height <= 1080);
 
 export interface MediaSettings {
   segmentSeconds: number;

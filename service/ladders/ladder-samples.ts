@@ -27,7 +27,7 @@ export function getRealBitrate({ itag, size, bitrate }: AdaptiveFormat): number 
 
 type Shape = Record<number, [width: number, height: number]>;
 
-const h264: Step[] = [
+export const h264: Step[] = [
   { itag: 160, height: 144, kbps: 110 },
   { itag: 133, height: 240, kbps: 250 },
   { itag: 134, height: 360, kbps: 630 },
