@@ -204,8 +204,9 @@ export class FormatSelector {
 
   /** Call for each segment of a live stream that has arrived. */
   noteSegmentSize(format: MediaFormat, bytes: number, seconds: number): void {
-    if (!format.video || !(seconds > 0)) return;
-    this.segmentSize.addSample(1, bytes / (seconds * format.byteRate));
+    const declaredBytes = seconds * format.byteRate;
+    if (!format.video || !(declaredBytes > 0)) return;
+    this.segmentSize.addSample(1, bytes / declaredBytes);
     this.rateCache.clear();
   }
 
@@ -388,9 +389,10 @@ export class FormatSelector {
   reevaluate(time: number): void {
     const index = this.targetVideo?.index;
     const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
-    // A format that turned out to be unreadable is replaced at once.
+    // A format that turned out to be unreadable is replaced at once, and before the first picture any that fails.
     const isUnusable =
-      !!this.targetVideo && (!!this.targetVideo.errorCode || this.hasFailedRecently(this.targetVideo.info));
+      !!this.targetVideo?.errorCode ||
+      (this.mayChoose === false && !!this.targetVideo && this.hasFailedRecently(this.targetVideo.info));
     if (isUnusable || segment !== this.rateWindowStart || nowMs() >= this.restEnd) {
       this.rateCache.clear();
       this.rateWindowStart = segment;
