@@ -20,6 +20,8 @@ export interface Verdict {
   share: number;
   /** How often the quality has changed. */
   changes: number;
+  /** Seconds from the first picture until the page's other scripts have loaded. */
+  scripts: number;
   broken: { rule: string; faults: string[] }[];
 }
 
@@ -37,13 +39,15 @@ export async function judgeVisit(script: PlayerScript, plan: VisitPlan): Promise
   // Each segment of a live stream has a request of its own, which is sent after the one before it.
   const delay = plan.service.kind === 'recorded' ? 0 : plan.network.delay / 1000;
   const best = findBestHeight(played, new SimulatedMedia(plan.media), presetHeight, getByteRate, delay);
+  const start = report.looks.find(({ isMoving }) => isMoving)?.time ?? plan.seconds;
   return {
     seed: plan.seed,
     isLive: plan.service.kind !== 'recorded',
-    start: report.looks.find(({ isMoving }) => isMoving)?.time ?? plan.seconds,
+    start,
     stopped: listStops(visit).reduce((sum, { from, to }) => sum + to - from, 0),
     height,
     changes: report.told.length - 1,
+    scripts: Math.max(0, report.scriptsTime - start),
     share: seconds ? height / best : 0,
     broken: rules.map((rule) => ({ rule: rule.name, faults: rule.find(visit) })).filter(({ faults }) => faults.length),
   };

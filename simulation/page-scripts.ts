@@ -11,17 +11,21 @@ export function loadScripts(
   clock: SimulatedClock,
   network: SimulatedNetwork,
   hasRoomFor: (bytes: number) => boolean,
+  callback: () => void,
   sizes = SCRIPTS,
 ): void {
   const [bytes, ...others] = sizes;
-  if (!bytes) return;
+  if (!bytes) {
+    callback();
+    return;
+  }
   const start = clock.now;
   const check = () => {
     if (!hasRoomFor(bytes) && clock.now - start < PATIENCE_MS) {
       clock.wait(CHECK_MS, check);
       return;
     }
-    const onEnd = () => loadScripts(clock, network, hasRoomFor, others);
+    const onEnd = () => loadScripts(clock, network, hasRoomFor, callback, others);
     clock.wait(network.delay, () => network.carry(bytes, { onStart: () => {}, onBytes: () => {}, onEnd }));
   };
   check();

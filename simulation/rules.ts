@@ -80,12 +80,31 @@ const quickStart: Rule = {
   },
 };
 
+/** Live segments have a request each. For how much of the time do they arrive, while the next one isn't requested? */
+const getArrivingShare = ({ media, network, service }: VisitPlan) =>
+  service.kind === 'recorded' ? 1 : Math.max(0, 1 - (2 * network.delay) / 1000 / media.segmentSeconds);
+
+/** Whether playback had to wait there for the service, or has jumped to the newest media of a live stream. */
+function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
+  const { media, service } = plan;
+  if (service.kind === 'recorded') return false;
+  const i = looks.findIndex(({ time }) => time >= from);
+  const [last, look] = [looks[i - 1]!, looks[i]!];
+  const nextMade = (last.segment + 2) * media.segmentSeconds - service.age;
+  // After a seek to the end of a segment, the next one is needed at once.
+  const seek = plan.actions.find(({ kind, time }) => kind === 'seek' && time < from);
+  const sought = seek && looks.find(({ time, isMoving }) => isMoving && time > seek.time);
+  if (sought?.segment === last.segment) return true;
+  return (service.kind === 'live' && look.position > last.position + 1) || nextMade > from - 2 * media.segmentSeconds;
+}
+
 const noStops: Rule = {
   name: 'Playback never stops while the network carries the lowest format',
   find(visit) {
-    const needed = 1.5 * getNeededRate(visit, LOWEST);
+    const needed = (1.5 * getNeededRate(visit, LOWEST)) / getArrivingShare(visit.plan);
     return listStops(visit)
       .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - 15, to))
+      .filter(({ from }) => !isLiveWait(visit, from))
       .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
   },
 };

@@ -52,6 +52,8 @@ export interface VisitReport {
   errors: { time: number; code: string; isFatal: boolean }[];
   requests: SentRequest[];
   states: { time: number; state: string }[];
+  /** When the page's other scripts have loaded. */
+  scriptsTime: number;
 }
 
 const LOOK_MS = 100;
@@ -79,7 +81,14 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
     getVisibilityNumber: () => 0,
     raiseCueRangeEvent: () => {},
   });
-  const report: VisitReport = { looks: [], told: [], errors: [], requests: page.requests.sent, states: [] };
+  const report: VisitReport = {
+    looks: [],
+    told: [],
+    errors: [],
+    requests: page.requests.sent,
+    states: [],
+    scriptsTime: plan.seconds,
+  };
   const seconds = () => clock.now / 1000;
   const element = (page.globals.document as Document).createElement('video');
   const video = element as unknown as SimulatedVideo;
@@ -105,7 +114,10 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
 
   video.addEventListener(
     'loadeddata',
-    () => loadScripts(clock, network, (bytes) => player.resources.loader?.grantRoomFor(bytes) !== false),
+    () => {
+      const hasRoomFor = (bytes: number) => player.resources.loader?.grantRoomFor(bytes) !== false;
+      loadScripts(clock, network, hasRoomFor, () => (report.scriptsTime = seconds()));
+    },
     { once: true },
   );
 

@@ -61,6 +61,8 @@ export class BandwidthEstimator {
   readonly requestRateEstimator = new PercentileEstimator(5, 1, 0.25);
   readonly predictionErrorEstimator = new PercentileEstimator(30, 1);
   readonly arrivals = new ArrivalMeter();
+  /** Seconds until the first bytes of the quickest answer arrived. Others may have waited for the encoder. */
+  shortestDelay = Number.POSITIVE_INFINITY;
   totalBytes = 0;
   totalSeconds = 0;
   firstUseTime = Date.now();
@@ -117,6 +119,7 @@ export class BandwidthEstimator {
 
   addDelaySample(seconds: number): void {
     this.delayEstimator.addSample(1, seconds);
+    this.shortestDelay = Math.min(this.shortestDelay, seconds);
     this.maybeStoreEstimate();
   }
 

@@ -11,7 +11,7 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   return {
-    bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000 },
+    bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000, getDelayEstimate: () => 0 },
     mediaSource: { mediaSource: {} },
     videoTrack: makeTrack(pictureAhead),
     audioTrack: makeTrack(soundAhead),

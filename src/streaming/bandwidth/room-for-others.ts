@@ -39,7 +39,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     return arrivals.isQuiet(isComing ? PICTURE_PATIENCE_MS : undefined);
   }
   const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
-  const isShort = seconds < SHORT_SECONDS;
+  const isShort = manifest.isLive || seconds < SHORT_SECONDS;
   const isAmple = hasAmpleMedia(seconds, loader);
   const hasRoom =
     isAmple ||
@@ -49,7 +49,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
       ((nowMs() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
   arrivals.waiting = hasRoom ? undefined : { seconds, end: nowMs() + WAITING_MS };
   if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + SHARED_MS * seconds;
-  if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;
+  if (isAmple && !isShort) arrivals.restEnd = nowMs() + 1000 * seconds;
   return hasRoom;
 }
 
@@ -70,9 +70,18 @@ const hasAmpleMedia = (seconds: number, loader: LoaderContext) =>
 
 /**
  * How many seconds playback can go on with the buffered media. Requested audio arrives before the next part of the
- * picture, so the time for that audio is deducted.
+ * picture, so the time for that audio is deducted. A live segment can be played only as a whole, so the time for all of
+ * it is deducted.
  */
-function getSecondsLeft({ videoTrack, audioTrack, currentTime, bandwidthEstimator }: LoaderContext): number {
+function getSecondsLeft(loader: LoaderContext): number {
+  const { videoTrack, audioTrack, currentTime, bandwidthEstimator, manifest, formatSelector } = loader;
   const [picture, sound] = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));
-  return Math.min(picture - audioTrack.getExpectedBytes() / bandwidthEstimator.getPredictedByteRate(), sound);
+  const byteRate = bandwidthEstimator.getPredictedByteRate();
+  const soundSeconds = audioTrack.getExpectedBytes() / byteRate;
+  const delay = bandwidthEstimator.getDelayEstimate();
+  if (!manifest.isLive) return Math.min(picture - soundSeconds, sound) - delay;
+  const neededRate = formatSelector.getNeededByteRate(videoTrack.representation.info);
+  const segmentSeconds = (manifest.getAverageSegmentDuration() * neededRate) / byteRate;
+  const arrivingSeconds = soundSeconds + videoTrack.getExpectedBytes() / byteRate;
+  return Math.min(picture, sound) - Math.max(arrivingSeconds, segmentSeconds) - delay;
 }

@@ -77,6 +77,8 @@ export class FormatSelector {
   private rateWindowStart = 0;
   /** Seconds of buffered media that may be used up for a better picture. */
   spareSeconds = 0;
+  /** For which share of the time media arrives, if the buffer is to grow. */
+  arrivingShare = 1;
   /** Whether another format may be chosen. If undefined, that depends on the time of the last switch. */
   mayChoose: boolean | undefined;
   /** Whether the next video request must use the chosen format, however much is buffered. */
@@ -272,7 +274,7 @@ export class FormatSelector {
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     const measured = bandwidthEstimator.arrivals.getByteRate() / playbackRate;
     const byteRate = measured || this.requestSizer.getByteRatePerMediaSecond();
-    return byteRate * (1 + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
+    return this.arrivingShare * byteRate * (1 + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
   }
 
   /** Bytes per second of the format and of the sound that is fetched beside it. */

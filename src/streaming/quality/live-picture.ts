@@ -7,6 +7,8 @@ import type { ArrivingSegment, PictureKind } from './picture-kind';
  */
 export const LIVE_START_SHARE = 0.45;
 const RESERVE_SECONDS = 1;
+/** Even the lowest format can't make up for a server that is farther away. */
+const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
@@ -36,6 +38,13 @@ export class LivePicture implements PictureKind {
     const seconds = length / stream.info.byteRate;
     const bytes = transport?.getContentLength() || seconds * formatSelector.getFormatByteRate(stream.info);
     return fedData ? undefined : { missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+  }
+
+  /** If segments are fetched by number, each request is sent after the last segment has arrived. */
+  getArrivingShare(): number {
+    const { bandwidthEstimator, manifest } = this.loader;
+    const share = 1 - bandwidthEstimator.shortestDelay / manifest.getAverageSegmentDuration();
+    return manifest.isManifestless ? Math.max(LEAST_SHARE, share) : 1;
   }
 
   /** The next segment is needed as a whole before the buffered media runs out. */

@@ -19,6 +19,8 @@ export interface PictureKind {
   getStartByteRate(format: MediaFormat): number;
   /** Returns the segment that is arriving. Undefined if it can't be fetched again. */
   getArrivingSegment(): ArrivingSegment | undefined;
+  /** For which share of the time media arrives. In the rest, the next request waits for its answer. */
+  getArrivingShare(): number;
   /** Buffered seconds that are never used up for a better picture. */
   getReserveSeconds(): number;
   /** Fetches buffered media of lower quality again if there is time for that. */

@@ -55,6 +55,11 @@ export class RecordedPicture implements PictureKind {
     return { missingBytes, seconds: duration, missingSeconds: (duration * missingBytes) / range!.length };
   }
 
+  /** The next request is sent before the last answer has arrived. */
+  getArrivingShare(): number {
+    return 1;
+  }
+
   getReserveSeconds(): number {
     return RESERVE_SECONDS;
   }
