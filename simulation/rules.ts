@@ -70,12 +70,17 @@ const quickStart: Rule = {
     const seconds =
       plan.service.kind === 'recorded' ? Math.min(4, plan.media.segmentSeconds) : plan.media.segmentSeconds;
     let bytes = getNeededRate(visit, format) * seconds;
-    let time = 0;
+    // If the network has become far slower meanwhile, the player had to begin again with a lower format.
+    const { speeds, delay, burst } = plan.network;
+    const drops = speeds.filter(({ from, kbps }, i) => i > 0 && from < end && kbps < speeds[i - 1]!.kbps / 2);
+    let time = drops.at(-1)?.from ?? 0;
     while (bytes > 0 && time < plan.seconds) {
       bytes -= visit.getByteRate(time) / 10;
       time += 0.1;
     }
-    const due = time + 1 + (6 * plan.network.delay) / 1000;
+    // A manifest comes from a host of its own: that takes one more connection, and one more answer.
+    const trips = plan.service.kind === 'manifest' ? 8 : 6;
+    const due = time + 1 + (trips * delay + burst) / 1000;
     return end > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
   },
 };
@@ -142,10 +147,23 @@ const presetBack: Rule = {
 
 const noFlicker: Rule = {
   name: 'No quality is told for less than a second',
-  find: (visit) =>
-    visit.told
-      .filter(({ time }, i, { [i + 1]: next }) => i > 0 && next && next.time - time < 1 && !hasFault(visit, 0, time))
-      .map(({ time, quality }) => at(time, `${quality} for less than a second`)),
+  find(visit) {
+    const { looks, plan, told } = visit;
+    const start = looks.find(({ isMoving }) => isMoving)?.time ?? Number.POSITIVE_INFINITY;
+    return told
+      .filter(({ time }, i) => {
+        const next = told[i + 1];
+        if (!i || !next || hasFault(visit, 0, time)) return false;
+        // The shortest segments last a second. One alone may be a step to another quality, but not to and fro.
+        const isBack = next.quality === told[i - 1]!.quality;
+        if (next.time - time > (isBack ? 1.1 : 0.9)) return false;
+        // After a stop or a jump, only the rest of a segment may be shown.
+        const isNear = (other: { time: number }) => other.time > time - 0.2 && other.time < next.time + 0.2;
+        const isBroken = plan.actions.some(isNear) || looks.some((look) => !look.isMoving && isNear(look));
+        return time < start || !isBroken;
+      })
+      .map(({ time, quality }) => at(time, `${quality} for less than a second`));
+  },
 };
 
 const fewRepeats: Rule = {

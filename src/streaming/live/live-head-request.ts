@@ -27,6 +27,14 @@ export function isLiveHeadRequest({ policy, info, transport }: LiveRequest): boo
   return !(Number.isNaN(info.headm) && headNumber > info.fragments[0].sequenceNumber);
 }
 
+/**
+ * Returns the number of the segment that is arriving, if the request has named only its distance to the newest one. NaN
+ * until the response headers arrive.
+ */
+export function getArrivingNumber({ info, transport }: LiveRequest): number {
+  return Number.parseInt(transport?.getHeader('X-Head-Seqnum') ?? '', 10) - info.headm;
+}
+
 export function chooseTimingMode(request: LiveRequest): TimingMode {
   if (!isLiveHeadRequest(request)) return TimingMode.Ordinary;
   const { policy, info, transport } = request;

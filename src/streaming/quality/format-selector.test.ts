@@ -30,7 +30,14 @@ function makeSelector(rates: number[], usableRate: number) {
   const sizer = new RequestSizer(new BandwidthEstimator(new BandwidthEstimatorPolicy()), policy);
   const rate = vi.spyOn(sizer, 'getUsableByteRate').mockReturnValue(usableRate);
   const getStreamList = () => Object.values(streams);
-  const manifest = { streams, getStreamList, allVideoHeaderRangesAdjacent: () => true } as unknown as StreamManifest;
+  const getAverageSegmentDuration = () => 5;
+  const allVideoHeaderRangesAdjacent = () => true;
+  const manifest = {
+    streams,
+    getStreamList,
+    getAverageSegmentDuration,
+    allVideoHeaderRangesAdjacent,
+  } as unknown as StreamManifest;
   const selector = new FormatSelector(sizer, policy, manifest, new FormatSet(videos.reverse(), [audio]));
   selector.buildFormatLadder(unconstrainedQualityConstraint);
   selector.selectAudioTrack();

@@ -39,6 +39,8 @@ const FRESH_START_FACTOR = 1.2;
  * within fewer seconds than this.
  */
 const SPENDING_SECONDS = 10;
+/** A quality that is shown for no longer than this looks like a fault. */
+const FLICKER_SECONDS = 1;
 
 export interface FormatChoice {
   audio: Representation;
@@ -64,6 +66,8 @@ export class FormatSelector {
   isSoundFetched = false;
   /** Whether another video format than the current one was ever chosen. */
   switchChosen = false;
+  /** Whether the latest two video requests were for the same format. */
+  private isRepeated = false;
   /** Whether a better format has become available than the one being fetched. */
   upgradePending = false;
   /** When the format was last switched, in milliseconds. -1 allows a switch at once. */
@@ -417,12 +421,16 @@ export class FormatSelector {
     return nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
   }
 
-  /** Whether the network carries much more than the chosen format. False until that format has been requested. */
+  /**
+   * Whether the network carries much more than the chosen format. False until enough was requested in that format: a
+   * single short segment would only flicker.
+   */
   private hasAmpleBandwidth(): boolean {
     const { targetVideo } = this;
     return (
       !!targetVideo &&
       targetVideo === this.currentVideo &&
+      (this.isRepeated || !(this.manifest.getAverageSegmentDuration() <= FLICKER_SECONDS)) &&
       3 * this.getFormatByteRate(targetVideo.info) < this.getAffordableByteRate()
     );
   }
@@ -434,7 +442,8 @@ export class FormatSelector {
       return null;
     }
     this.isSwitchUrgent = false;
-    if (representation === this.currentVideo) return null;
+    this.isRepeated = representation === this.currentVideo;
+    if (this.isRepeated) return null;
     this.currentVideo = representation;
     return this.takeFormatChoice();
   }

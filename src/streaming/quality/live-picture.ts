@@ -1,4 +1,5 @@
 import type { LoaderContext } from '../loader-context';
+import { LiveReplacement } from './live-replacement';
 import type { ArrivingSegment, PictureKind } from './picture-kind';
 
 /**
@@ -12,7 +13,11 @@ const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
-  constructor(private readonly loader: LoaderContext) {}
+  private readonly replacement: LiveReplacement;
+
+  constructor(private readonly loader: LoaderContext) {
+    this.replacement = new LiveReplacement(loader);
+  }
 
   /** While a live stream plays, a request mostly waits for the encoder. */
   isMeasurable(): boolean {
@@ -21,8 +26,9 @@ export class LivePicture implements PictureKind {
   }
 
   hasFirstSegment(): boolean {
-    const { lastSeekTime, videoTrack } = this.loader;
-    return videoTrack.lastAnswerTime > lastSeekTime;
+    const { bandwidthEstimator, lastSeekTime, videoTrack } = this.loader;
+    // If that segment arrived too quickly to be measured, the network is fast, and the format stays.
+    return videoTrack.lastAnswerTime > lastSeekTime && bandwidthEstimator.arrivals.getByteRate() > 0;
   }
 
   /** The more of the segment has arrived, the slower the network may be for the rest. */
@@ -52,6 +58,7 @@ export class LivePicture implements PictureKind {
     return RESERVE_SECONDS + this.loader.manifest.getAverageSegmentDuration();
   }
 
-  /** Buffered live media stays: the stream moves on too fast. */
-  replaceLowerPicture(): void {}
+  replaceLowerPicture(): void {
+    this.replacement.update();
+  }
 }

@@ -1,6 +1,7 @@
 import type { MediaFormat } from '../../media/media-format';
 import { isLocked } from '../../media/quality-constraint';
 import type { AppendGate } from '../buffers/append-gate';
+import { getArrivingNumber } from '../live/live-head-request';
 import { restartTrackAtSequence } from '../live/manifestless-sync';
 import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
@@ -75,12 +76,14 @@ export class PictureQuality {
       if (byteRate > 0) bandwidthEstimator.restartAt(byteRate);
     }
     formatSelector.isSwitchUrgent = true;
+    const { headSequenceNumber } = audioTrack;
+    const number = headSequenceNumber === -1 ? getArrivingNumber(videoTrack.requests[0]) : headSequenceNumber;
     videoTrack.restartSegment();
     scheduler.updateFormatSelection();
     // The newest live segment may be another one by now. The picture must begin with the same one as the sound.
-    if (videoTrack.headPending && audioTrack.headSequenceNumber !== -1) {
+    if (videoTrack.headPending && number >= 0) {
       videoTrack.headPending = false;
-      restartTrackAtSequence(videoTrack, audioTrack.headSequenceNumber);
+      restartTrackAtSequence(videoTrack, number);
     } else if (!videoTrack.nextFragment && !currentTime) {
       scheduler.requestHeaders(videoTrack, videoTrack.representation, true);
     }

@@ -20,12 +20,21 @@ const DRY_SECONDS = 1.5;
 /** To be safe, each answer is expected to take this many times longer than predicted. */
 const DUE_SOON_FACTOR = 5;
 
+/**
+ * A player that catches up with a live stream after an outage sends at most this many requests per second, once
+ * `CATCH_UP_SECONDS` are buffered. Without this limit, short segments would take dozens.
+ */
+const MAX_REQUESTS_PER_SECOND = 12;
+const CATCH_UP_SECONDS = 2;
+
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
   private readonly limits: ReadaheadLimits;
   private readonly extent: RequestExtent;
   /** Running requests that belong to no track: tests of a host (probes), and requests for headers alone. */
   private unqueuedRequests: SegmentRequest[] = [];
+  /** When the latest requests were sent, in milliseconds. */
+  private sentTimes: number[] = [];
 
   constructor(private readonly loader: LoaderContext) {
     this.limits = new ReadaheadLimits(loader);
@@ -101,8 +110,10 @@ export class RequestScheduler {
     }
     this.resolveUnindexedMedia(track);
     if (track.requests.length || track.processor.output.length) return;
-    for (let next: FragmentInfo | undefined = track.nextFragment; next; next = track.findBufferedSegment(next)) {
+    for (let next = track.findBufferedSegment(track.nextFragment); next; next = track.findBufferedSegment(next)) {
       track.nextFragment = next;
+      // The next live segment may not be listed yet, so its time is unknown.
+      if (this.loader.manifest.isLive) track.processor.pendingStartTime = next.pieceEnd;
     }
   }
 
@@ -266,13 +277,23 @@ export class RequestScheduler {
   /** Sends the track's next request, if it may start one now. */
   requestNext(track: StreamTrack, other: StreamTrack): void {
     this.skipAvailableMedia(track);
-    if (!this.canRequestNext(track, other)) return;
+    if (!this.canRequestNext(track, other) || this.isTooSoon(track)) return;
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
     // If nothing is left of the file, the request has no range, and isn't sent: without a range, it would fetch the
     // whole file.
     if (info && (info.range || !getRepresentation(info.fragments[0]).isRangeIndexed())) {
       track.enqueueRequest(this.startSegmentRequest(info));
     }
+  }
+
+  /** Whether the limit of requests per second is reached. If so, a timer starts the next pass. */
+  private isTooSoon({ buffered }: StreamTrack): boolean {
+    const { currentTime, manifest, readaheadCheckTimer } = this.loader;
+    const pause = (this.sentTimes[0] ?? 0) + 1000 - nowMs();
+    const isLimited = manifest.isLive && this.sentTimes.length === MAX_REQUESTS_PER_SECOND && pause > 0;
+    if (!isLimited || buffered.getSecondsAfter(currentTime) < CATCH_UP_SECONDS) return false;
+    readaheadCheckTimer.startTimerIfIdle(pause);
+    return true;
   }
 
   private makeHeadRequest({ representation }: StreamTrack): SegmentRequestInfo {
@@ -373,6 +394,7 @@ export class RequestScheduler {
 
   /** Sends a request, or sends it again after a redirect. */
   send(request: SegmentRequest): void {
+    this.sentTimes = [...this.sentTimes, nowMs()].slice(-MAX_REQUESTS_PER_SECOND);
     request.start(Math.max(0, request.info.fragments[0].pieceStart - this.loader.currentTime));
   }
 

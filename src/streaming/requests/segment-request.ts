@@ -54,8 +54,13 @@ const SLOW_TIMEOUT_FACTOR = 1.6;
 /** An answer counts as late if it begins this many milliseconds after it was due. */
 const LATE_MS = 2500;
 const MIN_SAMPLE_INTERVAL_MS = 50;
-/** A transfer has stalled if this many checks in a row find that its predicted end has moved away. */
+/**
+ * A transfer has stalled if this many checks in a row find that its predicted end has moved away, and that it has
+ * received hardly any data.
+ */
 const MAX_WATCHDOG_MISSES = 5;
+/** If more bytes than this arrive between two checks, the network may be slow, but the transfer goes on. */
+const STALL_BYTES = 4096;
 
 /** Each request of the page gets the next number, which is sent to the server. */
 let nextRequestNumber = 0;
@@ -93,6 +98,8 @@ export class SegmentRequest {
   private readonly watchdog: OneShotTimer;
   private stateCallback: ((request: SegmentRequest) => void) | null = null;
   private redirects = 0;
+  /** How many bytes had arrived at the last check. */
+  private checkedBytes = 0;
   private firstHost = '';
 
   constructor(
@@ -366,7 +373,9 @@ export class SegmentRequest {
     const predictedBefore = timing.predictedEndTime;
     timing.predictEndTime();
     const isBehind = timing.predictedEndTime - predictedBefore >= 0.8 * this.policy.requestCheckIntervalMs;
-    this.watchdogMisses = isBehind ? this.watchdogMisses + 1 : 0;
+    const isMoving = timing.bytesLoaded > this.checkedBytes + STALL_BYTES;
+    this.checkedBytes = timing.bytesLoaded;
+    this.watchdogMisses = isBehind && !isMoving ? this.watchdogMisses + 1 : 0;
     return this.watchdogMisses >= MAX_WATCHDOG_MISSES;
   }
 
