@@ -26,9 +26,15 @@ const at = (time: number, text: string) => `second ${time.toFixed(1)}: ${text}`;
 const getNeededRate = ({ plan }: JudgedVisit, format: SimulatedFormat) =>
   125 * format.kbps * plan.media.size + 125 * soundFormat.kbps;
 
-/** Whether the network carries this rate at each moment between the two seconds. */
-function isCarried({ getByteRate }: JudgedVisit, byteRate: number, from: number, to: number): boolean {
-  for (let time = Math.max(0, from); time <= to; time += 0.5) if (getByteRate(time) < byteRate) return false;
+/** How many times faster than normal the viewer plays the video at this second. */
+const getSpeed = ({ plan }: JudgedVisit, second: number) =>
+  plan.actions.find(({ kind, time }) => kind === 'rate' && time <= second)?.value ?? 1;
+
+/** Whether the network carries media of this rate at each moment between the two seconds. */
+function isCarried(visit: JudgedVisit, byteRate: number, from: number, to: number): boolean {
+  for (let time = Math.max(0, from); time <= to; time += 0.5) {
+    if (visit.getByteRate(time) < getSpeed(visit, time) * byteRate) return false;
+  }
   return true;
 }
 

@@ -46,5 +46,5 @@ export function makeRequest(
 ): SegmentRequest {
   const estimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
   const bytes = info.getExpectedBytes();
-  return new SegmentRequest(policy, info, new RequestTiming(estimator, bytes, bytes - 100, info), hosts);
+  return new SegmentRequest(policy, info, new RequestTiming(estimator, bytes, () => bytes - 100, info), hosts);
 }

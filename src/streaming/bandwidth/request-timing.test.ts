@@ -25,7 +25,7 @@ afterEach(() => vi.useRealTimers());
 function makeTiming(sequenceNumber = 1, predictor?: HeadArrivalPredictor): RequestTiming {
   const fragment = { sequenceNumber, isHeaderFragment: () => false, stream: { info: { video: {} } } };
   const info = { fragments: [fragment], headm: Number.NaN } as unknown as SegmentRequestInfo;
-  const timing = new RequestTiming(estimator, 100_000, 90_000, info, predictor);
+  const timing = new RequestTiming(estimator, 100_000, () => 90_000, info, predictor);
   timing.onRequestSent();
   return timing;
 }

@@ -68,11 +68,11 @@ export class RequestTiming {
   private segmentAvailableTime = Number.POSITIVE_INFINITY;
   private expectedArrivalTime = Number.POSITIVE_INFINITY;
 
-  /** @param nearlyDoneBytes the request counts as nearly done after this many bytes */
+  /** @param getNearlyDoneBytes after how many bytes the request counts as nearly done, as far as that is known by now */
   constructor(
     private readonly bandwidthEstimator: BandwidthEstimator,
     readonly expectedBytes: number,
-    readonly nearlyDoneBytes: number,
+    readonly getNearlyDoneBytes: () => number,
     private readonly info: SegmentRequestInfo,
     readonly headPredictor: HeadArrivalPredictor | null = null,
   ) {

@@ -89,6 +89,8 @@ export class FormatSelector {
   isSwitchUrgent = false;
   /** How large the received segments of a live stream were, compared with their declared size. */
   private readonly segmentSize = new EwmaEstimator(2);
+  /** How large the coming segments of a recorded video are, compared with their declared size. */
+  private listedSize = 1;
   private readonly rateCache = new Map<string, number>();
 
   constructor(
@@ -193,17 +195,14 @@ export class FormatSelector {
   }
 
   /**
-   * The byte rate that the format needs in the coming seconds. If that is unknown, returns its average rate or, without
-   * one, the declared rate.
+   * The byte rate that the format needs in the coming seconds. If its own segments aren't known, they are as large as
+   * those of another format, compared with the declared rate.
    */
   getFormatByteRate(format: MediaFormat): number {
     const cached = this.rateCache.get(format.id);
     if (cached) return cached;
-    const hasSegments = !!this.currentVideo?.index.hasSegments();
-    const rate =
-      this.getPeakByteRate(format) ||
-      (hasSegments && format.averageByteRate) ||
-      format.byteRate * (format.video ? this.segmentSize.getEstimate() : 1);
+    const size = format.video ? this.listedSize * this.segmentSize.getEstimate() : 1;
+    const rate = this.getPeakByteRate(format) || format.byteRate * size;
     this.rateCache.set(format.id, rate);
     return rate;
   }
@@ -393,8 +392,8 @@ export class FormatSelector {
 
   /** Chooses the formats again, for the media around `time`. */
   reevaluate(time: number): void {
-    const index = this.targetVideo?.index;
-    const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
+    const known = this.findListedVideo();
+    const segment = known?.index.getSegmentNumberAt(time) ?? 0;
     // A format that turned out to be unreadable is replaced at once, and before the first picture any that fails.
     const isUnusable =
       !!this.targetVideo?.errorCode ||
@@ -402,14 +401,22 @@ export class FormatSelector {
     if (isUnusable || segment !== this.rateWindowStart || nowMs() >= this.restEnd) {
       this.rateCache.clear();
       this.rateWindowStart = segment;
+      const peakRate = known && this.getPeakByteRate(known.info);
+      if (peakRate) this.listedSize = peakRate / known.info.byteRate;
       this.buildFormatLadder(this.constraint);
     }
-    if (isUnusable || (this.mayChoose ?? (!this.isHoldingChoice() || this.hasAmpleBandwidth()))) {
+    if (isUnusable || (this.mayChoose ?? (!this.isHoldingChoice() || this.hasAmpleBandwidth() || this.isTooDear()))) {
       this.chooseAudioFormat();
       this.chooseVideoFormat();
       this.noteSwitchChosen();
     }
-    if (!this.targetVideo?.index.hasSegments()) this.rateWindowStart = -1;
+    if (!known) this.rateWindowStart = -1;
+  }
+
+  /** Returns a video format whose segments are known, preferably the chosen one. */
+  private findListedVideo(): Representation | undefined {
+    const others = this.formatSet.videoInfos.map((format) => this.getRepresentation(format));
+    return [this.targetVideo, ...others].find((video) => video?.index.hasSegments()) ?? undefined;
   }
 
   /**
@@ -419,6 +426,11 @@ export class FormatSelector {
   private isHoldingChoice(): boolean {
     if (isLocked(this.constraint) || this.lastSwitchTime < 0) return false;
     return nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
+  }
+
+  /** Whether the chosen format would use up the last buffered media. */
+  private isTooDear(): boolean {
+    return this.spareSeconds < 0 && !this.isCarriedBy(this.getAffordableByteRate(), this.targetVideo!.info);
   }
 
   /**

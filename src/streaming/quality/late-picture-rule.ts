@@ -21,22 +21,29 @@ export class LatePictureRule {
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(picture: PictureKind): MediaFormat | undefined {
-    const { formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
+    const { formatSelector, requestSizer, bandwidthEstimator, manifest, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
     const segment = picture.getArrivingSegment();
-    const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
+    const { playbackRate } = requestSizer;
+    const byteRate = arrivals.getLatestByteRate() / playbackRate;
     // Until an answer begins, its server may be slow, not the network. And the page's own downloads end soon.
     const isUnknown = !timing.bytesLoaded || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
     if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched)) return undefined;
     const secondsLeft = this.gate.getSecondsLeft();
-    if (RESERVE_SECONDS + segment.missingBytes / byteRate < secondsLeft + segment.missingSeconds) return undefined;
+    const reserve = RESERVE_SECONDS * playbackRate;
+    // Seconds that will still be buffered when the segment has arrived. If negative, playback stops.
+    const restSeconds = secondsLeft + segment.missingSeconds - segment.missingBytes / byteRate;
+    if (restSeconds > reserve) return undefined;
 
     // A lower format first has to reach as far as the old one. It must also keep ahead of playback from there on.
     const getSeconds = (format: MediaFormat) => {
       const ratio = formatSelector.getNeededByteRate(format) / byteRate;
-      return RESERVE_SECONDS + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+      // The format's headers may have to be fetched first.
+      const answers = manifest.streams[format.id].isInitialized() ? 1 : 2;
+      const wait = answers * bandwidthEstimator.getDelayEstimate() * playbackRate;
+      return reserve + wait + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
     };
     const quicker = formatSelector.ladder.filter(
       (format) =>
@@ -44,7 +51,9 @@ export class LatePictureRule {
         segment.seconds * formatSelector.getFormatByteRate(format) < segment.missingBytes,
     );
     quicker.reverse();
-    const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
-    return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;
+    // If every format would come too late, the segment goes on, unless playback stops anyway.
+    const format =
+      quicker.find((each) => getSeconds(each) < secondsLeft) ?? (restSeconds < 0 ? quicker.pop() : undefined);
+    return format && getSeconds(format) + PATIENCE_SECONDS * playbackRate > secondsLeft ? format : undefined;
   }
 }

@@ -1,4 +1,3 @@
-import type { MediaFormat } from '../../media/media-format';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaTime } from '../../media/time-lines';
 import type { LoaderContext } from '../loader-context';
@@ -88,7 +87,7 @@ export class PictureReplacement {
     const { videoTrack, formatSelector, requestSizer } = this.loader;
     const { info } = videoTrack.representation;
     const isCarried = formatSelector.isCarriedBy(this.getByteRate() / requestSizer.playbackRate, info);
-    return isCarried ? this.findStart(info) : Number.POSITIVE_INFINITY;
+    return isCarried ? this.findStart() : Number.POSITIVE_INFINITY;
   }
 
   /**
@@ -101,21 +100,20 @@ export class PictureReplacement {
     return bandwidthEstimator.arrivals.getByteRate() || bandwidthEstimator.getPredictedByteRate();
   }
 
-  /** Start of the first segment that `format` can still replace in time; Infinity if there is none. */
-  findStart(format: MediaFormat): MediaTime {
-    const { videoTrack, currentTime, bandwidthEstimator, formatSelector } = this.loader;
-    // If the index of the chosen format hasn't arrived, uses that of another format: usually the segments of all
-    // formats start at the same times.
-    const { representation } = videoTrack;
-    const { index } = representation.isInitialized() ? representation : formatSelector.currentVideo!;
+  /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */
+  private findStart(): MediaTime {
+    const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
+    const { index, info } = videoTrack.representation;
     const bufferedEnd = this.getBufferedEnd();
     const byteRate = this.getByteRate();
     for (let n = index.getSegmentNumberAt(currentTime) + 1; n <= index.getLastSegmentNumber(); n++) {
       const start = index.getSegmentStartTime(n);
       if (!(start + TIME_TOLERANCE < bufferedEnd)) break;
-      const seconds = bandwidthEstimator.getDelayEstimate() + (index.getDuration(n) * format.byteRate) / byteRate;
+      // Segments may be much larger than declared. `isTooLate` would give them up again.
+      const segmentRate = index.getPeakByteRate(n, TIME_TOLERANCE) || info.byteRate;
+      const seconds = bandwidthEstimator.getDelayEstimate() + (index.getDuration(n) * segmentRate) / byteRate;
       const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + seconds;
-      if (isInTime && this.getByteRateAt(start + TIME_TOLERANCE) < format.byteRate) return start;
+      if (isInTime && this.getByteRateAt(start + TIME_TOLERANCE) < info.byteRate) return start;
     }
     return Number.POSITIVE_INFINITY;
   }

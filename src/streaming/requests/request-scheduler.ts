@@ -363,7 +363,7 @@ export class RequestScheduler {
     const timing = new RequestTiming(
       loader.bandwidthEstimator,
       expectedBytes,
-      loader.requestSizer.getRequestElbowBytes(expectedBytes),
+      () => loader.requestSizer.getRequestElbowBytes(expectedBytes),
       info,
       loader.requestPredictor,
     );

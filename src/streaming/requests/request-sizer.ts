@@ -80,6 +80,9 @@ export class RequestSizer {
 
   /** Returns after how many received bytes the next request can be sent, so that its answer follows without a pause. */
   getRequestElbowBytes(expectedBytes: number): number {
-    return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate()) * this.getUsableByteRate();
+    const { arrivals } = this.bandwidthEstimator;
+    // The usable rate may still come from an earlier visit, over a faster network.
+    const byteRate = Math.min(this.getUsableByteRate(), arrivals.getByteRate() || 0);
+    return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate()) * byteRate;
   }
 }
