@@ -277,7 +277,7 @@ export class FormatSelector {
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     const measured = bandwidthEstimator.arrivals.getByteRate() / playbackRate;
     const byteRate = measured || this.requestSizer.getByteRatePerMediaSecond();
-    return this.arrivingShare * byteRate * (1 + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
+    return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
   }
 
   /** Bytes per second of the format and of the sound that is fetched beside it. */

@@ -59,7 +59,7 @@ export class PictureQuality {
     const spareSeconds = this.gate.getSecondsLeft() / requestSizer.playbackRate - picture.getReserveSeconds();
     // Infinite once all media is there.
     formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
-    formatSelector.arrivingShare = spareSeconds < 0 ? picture.getArrivingShare() : 1;
+    formatSelector.arrivingShare = picture.getArrivingShare();
     formatSelector.mayChoose = awaitsPicture ? picture.hasFirstSegment() : undefined;
     if (!this.isWatching()) return;
     const format = (awaitsPicture ? this.firstPicture : this.latePicture).findFormat(picture);
