@@ -19,6 +19,8 @@ export interface MediaSettings {
   size: number;
   /** How large the smallest segments are, compared with the largest. */
   smallest: number;
+  /** By how many seconds the segments are longer than announced. */
+  surplus?: number;
   seed: number;
 }
 
@@ -60,9 +62,9 @@ export class SimulatedMedia {
 
   /** Makes the part of a segment before its media, which is `getBytes` long. */
   makeSegmentHeader(format: SimulatedFormat, n: number): Uint8Array {
-    const { segmentSeconds } = this.settings;
+    const { segmentSeconds, surplus = 0 } = this.settings;
     const frameTicks = format.height ? FRAME_TICKS : SOUND_TICKS;
-    const count = Math.round((segmentSeconds * TIMESCALE) / frameTicks);
+    const count = Math.round(((segmentSeconds + surplus) * TIMESCALE) / frameTicks);
     const bytes = this.getBytes(format, n);
     const weight = format.height ? KEY_FRAME_WEIGHT : 1;
     const frameBytes = Math.floor(bytes / (count - 1 + weight));

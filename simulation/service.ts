@@ -155,7 +155,7 @@ export class SimulatedService {
 
   private makeSegment(format: SimulatedFormat, n: number): Uint8Array {
     const { media } = this;
-    const { segmentSeconds } = media.settings;
+    const { segmentSeconds, surplus = 0 } = media.settings;
     const startTime = EPOCH + 1000 * (n * segmentSeconds - this.settings.age);
     const metadata = [
       `Sequence-Number: ${n}`,
@@ -167,7 +167,7 @@ export class SimulatedService {
     const parts = [
       media.makeInit(format),
       box('emsg', Buffer.alloc(EMSG_FIELDS), Buffer.from(`${metadata.join('\r\n')}\r\n\r\n`)),
-      box('sidx', u32(0, 1, TIMESCALE, 0, 0, 1, length, segmentSeconds * TIMESCALE, 0)),
+      box('sidx', u32(0, 1, TIMESCALE, 0, 0, 1, length, (segmentSeconds + surplus) * TIMESCALE, 0)),
       header,
     ];
     const start = parts.reduce((sum, part) => sum + part.length, 0);

@@ -242,23 +242,21 @@ export class StreamTrack {
    * After a seek back, the segments behind `fragment` may be buffered already. Returns the last of them, or undefined
    * if the next segment has to be fetched.
    */
-  findBufferedSegment({ type, pieceEnd, endsSegment, sequenceNumber }: FragmentInfo): FragmentInfo | undefined {
+  findBufferedSegment({ type, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
     const { representation, buffered, appendedFormats } = this;
-    if (!endsSegment || type !== FragmentType.Media || !representation.isInitialized()) return undefined;
+    const isIndexed = representation.isRangeIndexed() && representation.isInitialized();
+    if (!endsSegment || type !== FragmentType.Media || !isIndexed) return undefined;
     const { index, info } = representation;
     const bufferedEnd = Math.min(buffered.getPlayableEnd(pieceEnd), buffered.getFetchedEnd(pieceEnd));
     // Buffered video of a lower quality doesn't count, since the better format replaces it. Buffered audio always
     // counts.
-    const isReplaced = info.video && representation.isRangeIndexed();
-    const end = appendedFormats.findBelow(isReplaced ? info.byteRate : 0, pieceEnd, bufferedEnd);
+    const end = appendedFormats.findBelow(info.video ? info.byteRate : 0, pieceEnd, bufferedEnd);
     if (!(end > pieceEnd + TOLERANCE)) return undefined;
     const found = index.getSegmentNumberAt(end - TOLERANCE);
     const start = index.getSegmentStartTime(found);
     const foundEnd = start + index.getDuration(found);
     const wholeEnd = foundEnd < end + TOLERANCE ? foundEnd : start;
-    const last = wholeEnd > pieceEnd + TOLERANCE ? this.getWholeSegment(wholeEnd - TOLERANCE) : undefined;
-    // The times of a live segment that is arriving aren't known yet.
-    return last && last.sequenceNumber > sequenceNumber ? last : undefined;
+    return wholeEnd > pieceEnd + TOLERANCE ? this.getWholeSegment(wholeEnd - TOLERANCE) : undefined;
   }
 
   /** Queues audio again that was dropped on a seek. The next request begins behind it. */
@@ -281,12 +279,8 @@ export class StreamTrack {
 
   /** Returns the whole segment at `time`. If that becomes `nextFragment`, the next request begins behind it. */
   private getWholeSegment(time: MediaTime): FragmentInfo {
-    const { representation } = this;
-    const [start] = representation.getRequestForTime(time).fragments;
-    const whole = representation.isRangeIndexed()
-      ? representation.getContinuationRequest(start, start.range!.length)!
-      : representation.getNextRequest(start)!;
-    return whole.fragments[0];
+    const [start] = this.representation.getRequestForTime(time).fragments;
+    return this.representation.getContinuationRequest(start, start.range!.length)!.fragments[0];
   }
 
   /** If the browser has thrown away media that will soon be played, makes the next request fetch it again. */

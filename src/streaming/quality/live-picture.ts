@@ -1,5 +1,4 @@
 import type { LoaderContext } from '../loader-context';
-import { LiveReplacement } from './live-replacement';
 import type { ArrivingSegment, PictureKind } from './picture-kind';
 
 /**
@@ -13,11 +12,7 @@ const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
-  private readonly replacement: LiveReplacement;
-
-  constructor(private readonly loader: LoaderContext) {
-    this.replacement = new LiveReplacement(loader);
-  }
+  constructor(private readonly loader: LoaderContext) {}
 
   /** While a live stream plays, a request mostly waits for the encoder. */
   isMeasurable(): boolean {
@@ -49,16 +44,21 @@ export class LivePicture implements PictureKind {
   /** If segments are fetched by number, each request is sent after the last segment has arrived. */
   getArrivingShare(): number {
     const { bandwidthEstimator, manifest } = this.loader;
-    const share = 1 - bandwidthEstimator.shortestDelay / manifest.getAverageSegmentDuration();
-    return manifest.isManifestless ? Math.max(LEAST_SHARE, share) : 1;
+    const { shortestDelay } = bandwidthEstimator;
+    if (!manifest.isManifestless || !Number.isFinite(shortestDelay)) return 1;
+    return Math.max(LEAST_SHARE, 1 - shortestDelay / manifest.getAverageSegmentDuration());
   }
 
-  /** The next segment is needed as a whole before the buffered media runs out. */
+  /**
+   * The next segment is needed as a whole before the buffered media runs out. After a seek back, buffered segments are
+   * fetched again, and each must arrive before playback reaches it.
+   */
   getReserveSeconds(): number {
-    return RESERVE_SECONDS + this.loader.manifest.getAverageSegmentDuration();
+    const { currentTime, manifest, videoTrack } = this.loader;
+    const fetchedAgain = videoTrack.buffered.getPlayableEnd(currentTime) - videoTrack.processor.getNextMediaTime();
+    return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 
-  replaceLowerPicture(): void {
-    this.replacement.update();
-  }
+  /** Buffered live media stays: the stream moves on too fast. */
+  replaceLowerPicture(): void {}
 }

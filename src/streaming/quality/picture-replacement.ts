@@ -7,7 +7,7 @@ import { RequestState } from '../requests/segment-request';
  * Browsers have already decoded this many seconds ahead of playback. If that media is replaced, they still show the old
  * picture.
  */
-export const DECODED_AHEAD_SECONDS = 1;
+const DECODED_AHEAD_SECONDS = 1;
 /** In seconds, less than a frame. Media may end this much before or after the time in its index. */
 const TIME_TOLERANCE = 0.02;
 /**

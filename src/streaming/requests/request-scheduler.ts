@@ -110,10 +110,8 @@ export class RequestScheduler {
     }
     this.resolveUnindexedMedia(track);
     if (track.requests.length || track.processor.output.length) return;
-    for (let next = track.findBufferedSegment(track.nextFragment); next; next = track.findBufferedSegment(next)) {
+    for (let next: FragmentInfo | undefined = track.nextFragment; next; next = track.findBufferedSegment(next)) {
       track.nextFragment = next;
-      // The next live segment may not be listed yet, so its time is unknown.
-      if (this.loader.manifest.isLive) track.processor.pendingStartTime = next.pieceEnd;
     }
   }
 
