@@ -18,7 +18,7 @@ export function makeRandomPlan(seed: number): VisitPlan {
   const kind = dice.pick<VideoKind>(['recorded', 'recorded', 'recorded', 'live', 'dvr', 'manifest']);
   const media = makeMedia(dice, kind);
   const isDisturbed = dice.chance(0.3);
-  return {
+  const plan: VisitPlan = {
     seed,
     quality: dice.pick(['hd1080', 'hd1080', 'hd720', 'large']),
     seconds: SECONDS,
@@ -29,6 +29,8 @@ export function makeRandomPlan(seed: number): VisitPlan {
     ...(kind === 'dvr' && dice.chance(0.7) && { flags: listedTimes }),
     ...(dice.chance(0.3) && { remembered: dice.spread(LOWEST_KBPS, HIGHEST_KBPS) }),
   };
+  if (kind !== 'recorded' && dice.chance(0.2)) media.surplus = 0.04;
+  return plan;
 }
 
 function makeNetwork(dice: Dice): NetworkSettings {
@@ -96,7 +98,8 @@ function makeService(dice: Dice, kind: VideoKind, media: MediaSettings, isDistur
     kind,
     length: dice.chance(0.2) ? Math.round(dice.between(20, 90)) : 300,
     age,
-    lost: isAnyLost ? [next + Math.floor(dice.between(-3, 10))] : [],
+    // A stream without its first segment has just begun later.
+    lost: isAnyLost ? [Math.max(1, next + Math.floor(dice.between(-3, 10)))] : [],
     faults: isDisturbed ? [fault] : [],
   };
 }

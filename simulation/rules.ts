@@ -42,6 +42,10 @@ function isCarried(visit: JudgedVisit, byteRate: number, from: number, to: numbe
 const hasFault = ({ plan }: JudgedVisit, from: number, to: number) =>
   plan.service.lost.length > 0 || plan.service.faults.some((fault) => fault.from < to && fault.to > from);
 
+/** Lists the seconds at which the network becomes less than half as fast. */
+const listDrops = ({ network: { speeds } }: VisitPlan) =>
+  speeds.filter(({ kbps }, i) => i > 0 && kbps < speeds[i - 1]!.kbps / 2).map(({ from }) => from);
+
 export interface Stop {
   from: number;
   to: number;
@@ -77,9 +81,11 @@ const quickStart: Rule = {
       plan.service.kind === 'recorded' ? Math.min(4, plan.media.segmentSeconds) : plan.media.segmentSeconds;
     let bytes = getNeededRate(visit, format) * seconds;
     // If the network has become far slower meanwhile, the player had to begin again with a lower format.
-    const { speeds, delay, burst } = plan.network;
-    const drops = speeds.filter(({ from, kbps }, i) => i > 0 && from < end && kbps < speeds[i - 1]!.kbps / 2);
-    let time = drops.at(-1)?.from ?? 0;
+    const { delay, burst } = plan.network;
+    const drops = listDrops(plan).filter((drop) => drop < end);
+    // After a pause or a seek, the picture is another one.
+    const actions = plan.actions.map(({ time: acted }) => acted).filter((acted) => acted < end);
+    let time = Math.max(0, ...drops, ...actions);
     while (bytes > 0 && time < plan.seconds) {
       bytes -= visit.getByteRate(time) / 10;
       time += 0.1;
@@ -109,13 +115,27 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
   return (service.kind === 'live' && look.position > last.position + 1) || nextMade > from - 2 * media.segmentSeconds;
 }
 
+/**
+ * Whether playback stops there because the network or the viewer's speed has just changed, which nobody knows in
+ * advance. A lower format takes a second to be chosen, two answers for its headers and its media, and a second to
+ * arrive. In its first 15 seconds, playback may have less than that buffered.
+ */
+function isSurprised({ looks, plan }: JudgedVisit, from: number): boolean {
+  const seconds = 2 + (4 * plan.network.delay) / 1000;
+  const rates = plan.actions.filter(({ kind }) => kind === 'rate').map(({ time }) => time);
+  const change = [...listDrops(plan), ...rates].find((time) => time < from && from < time + seconds);
+  const hasJustBegun = (time: number) =>
+    looks.some((look) => !look.isMoving && !look.isPaused && time - 15 < look.time && look.time <= time);
+  return change !== undefined && hasJustBegun(change);
+}
+
 const noStops: Rule = {
   name: 'Playback never stops while the network carries the lowest format',
   find(visit) {
     const needed = (1.5 * getNeededRate(visit, LOWEST)) / getArrivingShare(visit.plan);
     return listStops(visit)
       .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - 15, to))
-      .filter(({ from }) => !isLiveWait(visit, from))
+      .filter(({ from }) => !isLiveWait(visit, from) && !isSurprised(visit, from))
       .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
   },
 };
@@ -132,6 +152,15 @@ const noHang: Rule = {
   },
 };
 
+const inStep: Rule = {
+  name: 'The picture belongs to the sound',
+  find({ looks }) {
+    // Segments of picture and sound needn't end at exactly the same time.
+    const apart = looks.find((look) => look.isMoving && Math.abs(look.segment - look.heardSegment) > 1);
+    return apart ? [at(apart.time, `segment ${apart.segment} is shown with the sound of ${apart.heardSegment}`)] : [];
+  },
+};
+
 const presetBack: Rule = {
   name: 'The preset quality plays whenever the network carries it',
   find(visit) {
@@ -139,11 +168,16 @@ const presetBack: Rule = {
     const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
     const needed = 1.5 * getNeededRate(visit, preset);
     const patience = 15 + 4 * plan.media.segmentSeconds;
+    // After a seek back, a live stream shows again what it had buffered.
+    const seek = plan.actions.find(({ kind }) => kind === 'seek' && plan.service.kind !== 'recorded');
+    const sought = looks.filter(({ time }) => seek && time < seek.time).at(-1);
+    const oldEnd = sought ? sought.position + sought.ahead : 0;
     const late = looks.find(
       (look) =>
         look.isMoving &&
         look.height < presetHeight &&
         look.time > patience &&
+        !(sought && look.time > sought.time && look.position < oldEnd) &&
         !hasFault(visit, look.time - 2 * patience, look.time) &&
         isCarried(visit, needed, look.time - patience, look.time),
     );
@@ -176,18 +210,25 @@ const fewRepeats: Rule = {
   name: 'No segment is requested more than three times',
   find(visit) {
     if (visit.plan.service.faults.length || visit.plan.service.lost.length) return [];
-    const counts = new Map<string, number>();
+    const times = new Map<string, number[]>();
     // A network that is away for a while answers nothing.
-    for (const { url } of visit.requests.filter(({ bytes }) => bytes > 0)) {
+    for (const { time, url } of visit.requests.filter(({ bytes }) => bytes > 0)) {
       const { searchParams } = url;
       const isPicture = searchParams.get('itag') !== String(soundFormat.itag);
       const number = searchParams.get('sq');
       // A range names other media in each format.
       const place = number ?? (searchParams.has('range') && `${searchParams.get('itag')}:${searchParams.get('range')}`);
       const key = `${isPicture ? 'picture' : 'sound'} ${place}`;
-      if (place) counts.set(key, (counts.get(key) ?? 0) + 1);
+      if (place) times.set(key, [...(times.get(key) ?? []), time / 1000]);
     }
-    return [...counts].filter(([, count]) => count > 3).map(([key, count]) => `${key}: requested ${count} times`);
+    // If the speed of the network changes a lot meanwhile, the segment is needed in yet another format.
+    const { speeds } = visit.plan.network;
+    const changes = speeds.filter(({ kbps }, i) => i > 0 && Math.abs(Math.log2(kbps / speeds[i - 1]!.kbps)) > 1);
+    const countChanges = (from: number, to: number) =>
+      changes.filter((change) => from < change.from && change.from < to).length;
+    return [...times]
+      .filter(([, all]) => all.length > 3 + countChanges(all[0]!, all.at(-1)!))
+      .map(([key, all]) => `${key}: requested ${all.length} times`);
   },
 };
 
@@ -204,4 +245,13 @@ const fewRequests: Rule = {
   },
 };
 
-export const rules: readonly Rule[] = [quickStart, noStops, noHang, presetBack, noFlicker, fewRepeats, fewRequests];
+export const rules: readonly Rule[] = [
+  quickStart,
+  noStops,
+  noHang,
+  inStep,
+  presetBack,
+  noFlicker,
+  fewRepeats,
+  fewRequests,
+];

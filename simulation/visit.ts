@@ -43,6 +43,8 @@ export interface Look {
   ahead: number;
   /** Number of the segment on the screen; -1 before the first picture. */
   segment: number;
+  /** Number of the segment whose sound is heard. */
+  heardSegment: number;
 }
 
 export interface VisitReport {
@@ -131,6 +133,7 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
       position: video.currentTime,
       height: video.videoHeight,
       segment: video.shownSegment,
+      heardSegment: video.heardSegment,
       isMoving: video.isMoving(),
       isPaused: video.paused,
       ahead: i === undefined ? 0 : buffered.end(i) - video.currentTime,

@@ -106,6 +106,18 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
   ],
   [
+    'live by manifest, longer segments than announced, and a seek on a slow network',
+    [2, 0, 0.87, 3],
+    makePlan({
+      service: manifest,
+      segmentSeconds: 1,
+      surplus: 0.04,
+      network: { 0: 3000, 32: 320 },
+      actions: [{ time: 40, kind: 'seek', value: -60 }],
+      seconds: 50,
+    }),
+  ],
+  [
     'live, short segments of a far server',
     [2, 0, 0.92, 4],
     makePlan({ service: live, segmentSeconds: 1, network: 5000, delay: 250, seconds: 30 }),

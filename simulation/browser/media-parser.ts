@@ -1,3 +1,10 @@
+import { readBoxAt } from '../../src/media/mp4/box-reader';
+import {
+  readTrackFragmentHeader,
+  readTrackRun,
+  type TrackFragmentHeader,
+  type TrackSample,
+} from '../../src/media/mp4/track-fragment';
 import { TIMESCALE } from '../media';
 import type { BufferedFrames } from './buffered-frames';
 
@@ -12,9 +19,10 @@ export class MediaParser {
   /** Height of the picture as the headers say; 0 for sound. */
   height = 0;
   private segment = 0;
+  /** Start of the next frame, in ticks. */
   private decodeTime = 0;
-  private frameTicks = 0;
-  private frameSizes: number[] = [];
+  private fragment: TrackFragmentHeader | undefined;
+  private samples: readonly TrackSample[] = [];
   /** Bytes left in the open "mdat" box; 0 if none is open. */
   private mediaLeft = 0;
   private frameBytes = 0;
@@ -85,13 +93,10 @@ export class MediaParser {
       else if (type === 'tkhd') {
         this.height = view.getUint32(content + 4);
         this.hasInit = true;
-      } else if (type === 'tfhd') this.frameTicks = view.getUint32(content + 8);
+      } else if (type === 'tfhd') this.fragment = readTrackFragmentHeader(readBoxAt(view, at));
       else if (type === 'tfdt') {
         this.decodeTime = view.getUint32(content + 4) * 2 ** 32 + view.getUint32(content + 8);
-      } else if (type === 'trun') {
-        const count = view.getUint32(content + 4);
-        this.frameSizes = Array.from({ length: count }, (_, i) => view.getUint32(content + 8 + 4 * i));
-      }
+      } else if (type === 'trun') this.samples = readTrackRun(readBoxAt(view, at), this.fragment!).samples;
     }
   }
 
@@ -99,14 +104,16 @@ export class MediaParser {
     this.mediaLeft -= bytes;
     this.frameBytes += bytes;
     const first = this.frame;
-    while (this.frame < this.frameSizes.length && this.frameBytes >= this.frameSizes[this.frame]!) {
-      this.frameBytes -= this.frameSizes[this.frame]!;
-      this.frame++;
+    const start = this.decodeTime / TIMESCALE + offset;
+    while (this.frame < this.samples.length && this.frameBytes >= this.samples[this.frame]!.size) {
+      const { duration, size } = this.samples[this.frame++]!;
+      this.frameBytes -= size;
+      this.decodeTime += duration;
     }
     if (this.frame === first) return;
-    const toTime = (frame: number) => (this.decodeTime + frame * this.frameTicks) / TIMESCALE + offset;
     const { height, segment } = this;
-    this.frames.add({ start: toTime(first), end: toTime(this.frame), height, segment }, first === 0, playedTime);
+    const end = this.decodeTime / TIMESCALE + offset;
+    this.frames.add({ start, end, height, segment }, first === 0, playedTime);
   }
 }
 

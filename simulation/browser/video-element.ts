@@ -30,6 +30,8 @@ export class SimulatedVideo extends EventTarget implements SourceOwner {
   videoHeight = 0;
   /** Number of the segment that is on the screen; -1 before the first picture. */
   shownSegment = -1;
+  /** Number of the segment whose sound is heard; -1 before the first sound. */
+  heardSegment = -1;
   loop = false;
   muted = false;
   volume = 1;
@@ -298,6 +300,7 @@ export class SimulatedVideo extends EventTarget implements SourceOwner {
   private showPicture(): void {
     if (this.readyState < 2) return;
     const shown = this.source!.sourceBuffers.map(({ frames }) => frames.findShown(this.position));
+    this.heardSegment = shown.find((group) => group?.height === 0)?.segment ?? this.heardSegment;
     const picture = shown.find((group) => group?.height);
     if (!picture) return;
     const { height, segment } = picture;

@@ -4,10 +4,10 @@ import type { LoaderContext } from '../loader-context';
 /** How many milliseconds a download is expected to take beside the media, for each second that it would take alone. */
 const SHARED_MS = 3000;
 /**
- * A short download may start if the buffered media lasts for this share of the download's time: more media arrives
- * meanwhile.
+ * A short download may start if the buffered media lasts for this many times the download's time. With less, playback
+ * would stop on a network that only just carries the media: what the download has cost is never made up for.
  */
-const SHORT_SHARE = 0.9;
+const SHORT_SHARE = 1.3;
 /** Downloads that take longer than this need more buffered media, as the network may change meanwhile. */
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;

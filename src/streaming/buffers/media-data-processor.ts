@@ -116,20 +116,30 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
 
   /** Returns whether the piece continues the one before it. If not, forgets the timing of the earlier pieces. */
   private checkContinuity(info: FragmentInfo): boolean {
-    const previous = this.previousInfo;
+    const continues = this.isContinuedBy(info);
     this.previousInfo = info;
-    // Compares the numbers, too: a segment whose times are unknown counts as ending at 0, where the first one begins.
-    const isEarlier = previous !== null && info.sequenceNumber >= 0 && info.sequenceNumber < previous.sequenceNumber;
-    const continues =
-      !previous ||
-      (this.policy.disableNonContiguous
-        ? previous.isContiguousFragment(info, true)
-        : !isEarlier && previous.isAdjacentFragment(info));
     if (continues) return true;
     this.timestampProcessor?.reset();
     this.expectedNextStart = Number.NaN;
     this.durationDriftMs = 0;
     return false;
+  }
+
+  private isContinuedBy(info: FragmentInfo): boolean {
+    const previous = this.previousInfo;
+    if (!previous) return true;
+    if (this.policy.disableNonContiguous) return previous.isContiguousFragment(info, true);
+    // Compares the numbers, too: a segment whose times are unknown counts as ending at 0, where the first one begins.
+    const isEarlier = info.sequenceNumber >= 0 && info.sequenceNumber < previous.sequenceNumber;
+    return !isEarlier && previous.isAdjacentFragment(info);
+  }
+
+  /**
+   * Call when the next request begins at `info`. After a seek, the video may arrive before the audio. Without this call,
+   * it would be stretched by the drift that the audio had before the seek.
+   */
+  prepareFor(info: FragmentInfo): void {
+    if (!this.isContinuedBy(info)) this.durationDriftMs = 0;
   }
 
   private passThrough(

@@ -188,6 +188,7 @@ export class StreamTrack {
     if (queuedStart >= 0) return queuedStart;
     const [next] = this.representation.getRequestForTime(time).fragments;
     this.nextFragment = next;
+    if (!this.requests.length) this.processor.prepareFor(next);
     if (this.isLastAppendedEndOfStream()) this.lastAppended = null;
     return next.startTime;
   }

@@ -405,7 +405,7 @@ export class FormatSelector {
       if (peakRate) this.listedSize = peakRate / known.info.byteRate;
       this.buildFormatLadder(this.constraint);
     }
-    if (isUnusable || (this.mayChoose ?? (!this.isHoldingChoice() || this.hasAmpleBandwidth() || this.isTooDear()))) {
+    if (isUnusable || (this.mayChoose ?? this.mayLeaveFormat())) {
       this.chooseAudioFormat();
       this.chooseVideoFormat();
       this.noteSwitchChosen();
@@ -417,6 +417,16 @@ export class FormatSelector {
   private findListedVideo(): Representation | undefined {
     const others = this.formatSet.videoInfos.map((format) => this.getRepresentation(format));
     return [this.targetVideo, ...others].find((video) => video?.index.hasSegments()) ?? undefined;
+  }
+
+  private mayLeaveFormat(): boolean {
+    return !this.isHoldingChoice() || (!this.isAlone() && (this.hasAmpleBandwidth() || this.isTooDear()));
+  }
+
+  /** Whether only one short segment was requested in the chosen format. That quality would flicker. */
+  private isAlone(): boolean {
+    const isShort = this.manifest.getAverageSegmentDuration() <= FLICKER_SECONDS * this.requestSizer.playbackRate;
+    return isShort && !this.isRepeated && this.targetVideo === this.currentVideo;
   }
 
   /**
@@ -433,16 +443,12 @@ export class FormatSelector {
     return this.spareSeconds < 0 && !this.isCarriedBy(this.getAffordableByteRate(), this.targetVideo!.info);
   }
 
-  /**
-   * Whether the network carries much more than the chosen format. False until enough was requested in that format: a
-   * single short segment would only flicker.
-   */
+  /** Whether the network carries much more than the chosen format. False until that format has been requested. */
   private hasAmpleBandwidth(): boolean {
     const { targetVideo } = this;
     return (
       !!targetVideo &&
       targetVideo === this.currentVideo &&
-      (this.isRepeated || !(this.manifest.getAverageSegmentDuration() <= FLICKER_SECONDS)) &&
       3 * this.getFormatByteRate(targetVideo.info) < this.getAffordableByteRate()
     );
   }

@@ -33,8 +33,11 @@ export class LatePictureRule {
     if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched)) return undefined;
     const secondsLeft = this.gate.getSecondsLeft();
     const reserve = RESERVE_SECONDS * playbackRate;
+    // The sound of the segment arrives beside it.
+    const soundRate = formatSelector.getNeededByteRate(fetched) - formatSelector.getFormatByteRate(fetched);
+    const bytes = segment.missingBytes + segment.missingSeconds * soundRate;
     // Seconds that will still be buffered when the segment has arrived. If negative, playback stops.
-    const restSeconds = secondsLeft + segment.missingSeconds - segment.missingBytes / byteRate;
+    const restSeconds = secondsLeft + segment.missingSeconds - bytes / byteRate;
     if (restSeconds > reserve) return undefined;
 
     // A lower format first has to reach as far as the old one. It must also keep ahead of playback from there on.

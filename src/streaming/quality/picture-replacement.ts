@@ -61,7 +61,7 @@ export class PictureReplacement {
 
   /** Whether playback will reach a segment before the better one that replaces it has arrived. */
   private isTooLate(bufferedEnd: MediaTime): boolean {
-    const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
+    const { videoTrack, currentTime, bandwidthEstimator, requestSizer } = this.loader;
     const { requests, processor } = videoTrack;
     const segment = videoTrack.getFirstWaiting();
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
@@ -75,7 +75,7 @@ export class PictureReplacement {
     const received = processor.getQueuedInfos().reduce((sum, { length }) => sum + length, arriving);
     // NaN while the connection is still speeding up. The remaining time then counts as 0.
     const byteRate = bandwidthEstimator.arrivals.getCapacity();
-    const seconds = Math.max(0, segment.range!.length - received) / byteRate || 0;
+    const seconds = (requestSizer.playbackRate * Math.max(0, segment.range!.length - received)) / byteRate || 0;
     return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + seconds;
   }
 
@@ -102,7 +102,7 @@ export class PictureReplacement {
 
   /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */
   private findStart(): MediaTime {
-    const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
+    const { videoTrack, currentTime, bandwidthEstimator, requestSizer } = this.loader;
     const { index, info } = videoTrack.representation;
     const bufferedEnd = this.getBufferedEnd();
     const byteRate = this.getByteRate();
@@ -112,7 +112,7 @@ export class PictureReplacement {
       // Segments may be much larger than declared. `isTooLate` would give them up again.
       const segmentRate = index.getPeakByteRate(n, TIME_TOLERANCE) || info.byteRate;
       const seconds = bandwidthEstimator.getDelayEstimate() + (index.getDuration(n) * segmentRate) / byteRate;
-      const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + seconds;
+      const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + requestSizer.playbackRate * seconds;
       if (isInTime && this.getByteRateAt(start + TIME_TOLERANCE) < info.byteRate) return start;
     }
     return Number.POSITIVE_INFINITY;

@@ -36,6 +36,8 @@ interface Outage {
   since: number;
   /** When the buffered media ran out, as returned by `runningMs`; NaN while some is left to play. */
   emptySince: number;
+  /** Since when the server has been refusing the media, as returned by `runningMs`; NaN if it doesn't. */
+  refusedSince: number;
   /** `nowMs()` minus `runningMs()` at the last failure. The difference grows while the page is stopped. */
   standstill: number;
 }
@@ -209,15 +211,22 @@ export class RequestFailures {
     }
     const now = runningMs();
     const standstill = nowMs() - now;
-    const outage = this.outages.get(track) ?? { since: now, emptySince: Number.NaN, standstill };
+    const unknown = { emptySince: Number.NaN, refusedSince: Number.NaN };
+    const outage = this.outages.get(track) ?? { since: now, standstill, ...unknown };
     const hasStoodStill = standstill - outage.standstill > SHORTEST_STANDSTILL_MS;
     outage.standstill = standstill;
     this.outages.set(track, outage);
     if (secondsLeft > EMPTY_BUFFER_SECONDS) outage.emptySince = Number.NaN;
     else if (Number.isNaN(outage.emptySince)) outage.emptySince = now;
-    const patience = this.isRefused(request) ? REFUSAL_PATIENCE_MS : PATIENCE_MS;
+    const isRefused = this.isRefused(request);
+    if (!isRefused) outage.refusedSince = Number.NaN;
+    else if (Number.isNaN(outage.refusedSince)) outage.refusedSince = now;
     const isPlaybackWaiting = now >= outage.emptySince && !hasStoodStill;
-    return isPlaybackWaiting && (now - outage.emptySince > patience || now - outage.since > LONGEST_OUTAGE_MS);
+    const waitedMs = now - outage.emptySince;
+    const refusedMs = Math.min(waitedMs, now - outage.refusedSince);
+    const isTooLong =
+      waitedMs > PATIENCE_MS || refusedMs > REFUSAL_PATIENCE_MS || now - outage.since > LONGEST_OUTAGE_MS;
+    return isPlaybackWaiting && isTooLong;
   }
 
   /**

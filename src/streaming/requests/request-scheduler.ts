@@ -185,10 +185,9 @@ export class RequestScheduler {
    */
   private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
     const { headersRequested, errorCode, info } = representation;
-    const { offset, length, stream } = nextFragment!;
     const isDue = headersRequested && !errorCode && !representation.isInitialized();
-    const isLeft = this.loader.awaitsPicture || !(offset + length);
-    return isLeft && isDue && info.byteRate < stream.info.byteRate;
+    const isLeft = this.loader.awaitsPicture || !getBytesLeftInSegment(nextFragment!);
+    return isLeft && isDue && info.byteRate < nextFragment!.stream.info.byteRate;
   }
 
   /**
