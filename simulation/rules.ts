@@ -176,7 +176,8 @@ const presetBack: Rule = {
       (look) =>
         look.isMoving &&
         look.height < presetHeight &&
-        look.time > patience &&
+        // What a live stream has buffered is shown in its old quality.
+        look.time > patience + (plan.service.kind === 'recorded' ? 0 : look.ahead) &&
         !(sought && look.time > sought.time && look.position < oldEnd) &&
         !hasFault(visit, look.time - 2 * patience, look.time) &&
         isCarried(visit, needed, look.time - patience, look.time),

@@ -15,10 +15,10 @@ import {
 } from '../../media/quality-constraint';
 import { isQualityName, qualityHeights } from '../../media/quality-names';
 import type { Representation } from '../../media/representations/representation';
-import { EwmaEstimator } from '../bandwidth/ewma-estimator';
 import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
+import { FormatRates } from './format-rates';
 import { LIVE_START_SHARE } from './live-picture';
 
 const FAILURE_MEMORY_MS = 60_000;
@@ -26,7 +26,6 @@ const FAILURE_MEMORY_MS = 60_000;
 const MAX_RESTARTS = 4;
 /** Ids (itags) of simple formats that every device and server can handle. */
 const SAFE_ITAGS = ['140', '134', '243'];
-const PEAK_WINDOW_SECONDS = 15;
 /**
  * Before the first media, only the player's scripts have shown the speed of the network, and media may arrive faster
  * than they did. So the player chooses a lower format only if even this many times their speed isn't enough.
@@ -74,11 +73,6 @@ export class FormatSelector {
   private lastSwitchTime = -1;
   /** When the format that failed last may be used again, in milliseconds. */
   private restEnd = Number.POSITIVE_INFINITY;
-  /**
-   * Number of the segment that is fetched next. The byte rates of formats are computed from there on. -1 while the
-   * video's segments aren't known.
-   */
-  private rateWindowStart = 0;
   /** Seconds of buffered media that may be used up for a better picture. */
   spareSeconds = 0;
   /** For which share of the time media arrives, if the buffer is to grow. */
@@ -87,11 +81,7 @@ export class FormatSelector {
   mayChoose: boolean | undefined;
   /** Whether the next video request must use the chosen format, however much is buffered. */
   isSwitchUrgent = false;
-  /** How large the received segments of a live stream were, compared with their declared size. */
-  private readonly segmentSize = new EwmaEstimator(2);
-  /** How large the coming segments of a recorded video are, compared with their declared size. */
-  private listedSize = 1;
-  private readonly rateCache = new Map<string, number>();
+  readonly rates: FormatRates;
 
   constructor(
     private readonly requestSizer: RequestSizer,
@@ -99,7 +89,7 @@ export class FormatSelector {
     private readonly manifest: StreamManifest,
     private readonly formatSet: FormatSet,
   ) {
-    this.segmentSize.addSample(1, 1);
+    this.rates = new FormatRates(manifest);
   }
 
   /** Sets the limits of the quality. Returns the new formats if that switches them at once, else null. */
@@ -194,31 +184,9 @@ export class FormatSelector {
     return ladder;
   }
 
-  /**
-   * The byte rate that the format needs in the coming seconds. If its own segments aren't known, they are as large as
-   * those of another format, compared with the declared rate.
-   */
+  /** The byte rate that the format needs in the coming seconds. */
   getFormatByteRate(format: MediaFormat): number {
-    const cached = this.rateCache.get(format.id);
-    if (cached) return cached;
-    const size = format.video ? this.listedSize * this.segmentSize.getEstimate() : 1;
-    const rate = this.getPeakByteRate(format) || format.byteRate * size;
-    this.rateCache.set(format.id, rate);
-    return rate;
-  }
-
-  /** Call for each segment of a live stream that has arrived. */
-  noteSegmentSize(format: MediaFormat, bytes: number, seconds: number): void {
-    const declaredBytes = seconds * format.byteRate;
-    if (!format.video || !(declaredBytes > 0)) return;
-    this.segmentSize.addSample(1, bytes / declaredBytes);
-    this.rateCache.clear();
-  }
-
-  private getPeakByteRate(format: MediaFormat): number {
-    const { index } = this.getRepresentation(format);
-    if (this.rateWindowStart < 0 || !index.hasSegments()) return 0;
-    return index.getPeakByteRate(this.rateWindowStart, PEAK_WINDOW_SECONDS);
+    return this.rates.get(format);
   }
 
   /**
@@ -392,31 +360,18 @@ export class FormatSelector {
 
   /** Chooses the formats again, for the media around `time`. */
   reevaluate(time: number): void {
-    const known = this.findListedVideo();
-    const segment = known?.index.getSegmentNumberAt(time) ?? 0;
+    const videos = this.formatSet.videoInfos.map((format) => this.getRepresentation(format));
+    const hasMoved = this.rates.moveTo(time, [this.targetVideo, ...videos]);
     // A format that turned out to be unreadable is replaced at once, and before the first picture any that fails.
     const isUnusable =
       !!this.targetVideo?.errorCode ||
       (this.mayChoose === false && !!this.targetVideo && this.hasFailedRecently(this.targetVideo.info));
-    if (isUnusable || segment !== this.rateWindowStart || nowMs() >= this.restEnd) {
-      this.rateCache.clear();
-      this.rateWindowStart = segment;
-      const peakRate = known && this.getPeakByteRate(known.info);
-      if (peakRate) this.listedSize = peakRate / known.info.byteRate;
-      this.buildFormatLadder(this.constraint);
-    }
+    if (isUnusable || hasMoved || nowMs() >= this.restEnd) this.buildFormatLadder(this.constraint);
     if (isUnusable || (this.mayChoose ?? this.mayLeaveFormat())) {
       this.chooseAudioFormat();
       this.chooseVideoFormat();
       this.noteSwitchChosen();
     }
-    if (!known) this.rateWindowStart = -1;
-  }
-
-  /** Returns a video format whose segments are known, preferably the chosen one. */
-  private findListedVideo(): Representation | undefined {
-    const others = this.formatSet.videoInfos.map((format) => this.getRepresentation(format));
-    return [this.targetVideo, ...others].find((video) => video?.index.hasSegments()) ?? undefined;
   }
 
   private mayLeaveFormat(): boolean {

@@ -124,7 +124,7 @@ export class RequestOutcomes {
       request.state === RequestState.Complete &&
       fragments[0].type === FragmentType.Media
     ) {
-      this.loader.formatSelector.noteSegmentSize(
+      this.loader.formatSelector.rates.noteSegment(
         fragments[0].stream.info,
         request.timing.bytesLoaded,
         this.loader.manifest.getAverageSegmentDuration(),
