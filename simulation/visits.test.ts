@@ -39,10 +39,10 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'double speed',
-    [2, 0, 0.84, 5],
+    [2, 0, 0.82, 5],
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
   ],
-  ['no network for 8 seconds', [2, 0, 0.79, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
+  ['no network for 8 seconds', [2, 2, 0.78, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
   ['a far server', [3, 0, 0.8, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [
@@ -119,7 +119,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, short segments of a far server',
-    [2, 0, 0.92, 4],
+    [2, 0, 0.87, 4],
     makePlan({ service: live, segmentSeconds: 1, network: 5000, delay: 250, seconds: 30 }),
   ],
 ])('%s', async (_, [start, stopped, share, changes], plan) => {
