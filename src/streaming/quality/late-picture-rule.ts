@@ -21,7 +21,7 @@ export class LatePictureRule {
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(picture: PictureKind): MediaFormat | undefined {
-    const { formatSelector, requestSizer, bandwidthEstimator, manifest, videoTrack } = this.loader;
+    const { formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
@@ -43,10 +43,7 @@ export class LatePictureRule {
     // A lower format first has to reach as far as the old one. It must also keep ahead of playback from there on.
     const getSeconds = (format: MediaFormat) => {
       const ratio = formatSelector.getNeededByteRate(format) / byteRate;
-      // The format's headers may have to be fetched first.
-      const answers = manifest.streams[format.id].isInitialized() ? 1 : 2;
-      const wait = answers * bandwidthEstimator.getDelayEstimate() * playbackRate;
-      return reserve + wait + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+      return reserve + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
     };
     const quicker = formatSelector.ladder.filter(
       (format) =>
