@@ -27,6 +27,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.83, 3], makePlan({ network: 3000, seconds: 40 })],
   ['a network that gets fast', [2, 0, 0.82, 4], makePlan({ network: { 0: 1500, 15: 8000 }, seconds: 50 })],
   ['a network that drops', [1.5, 0, 0.84, 6], makePlan({ network: { 0: 5000, 15: 700, 25: 5000 } })],
+  ['a network that becomes slow', [2, 0, 0.84, 3], makePlan({ network: { 0: 4000, 6: 600 }, seconds: 40 })],
   [
     'a drop while a long segment arrives',
     [1, 0, 0.81, 4],
@@ -67,6 +68,16 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     [7, 0, 0.9, 2],
     makePlan({ service: live, size: 2, network: 5000, seconds: 50 }),
   ],
+  [
+    'live, 2500 kbit/s, too few for 1080p',
+    [3.5, 0, 0.7, 2],
+    makePlan({ service: live, segmentSeconds: 5, network: 2500, seconds: 25 }),
+  ],
+  [
+    "live, the page's scripts on a slow network",
+    [3.5, 0, 0.9, 1],
+    makePlan({ service: live, quality: 'large', segmentSeconds: 2, network: 900, delay: 80, seconds: 20 }),
+  ],
   ['live, 700 kbit/s', [3, 0, 0.79, 3], makePlan({ service: live, network: 700, seconds: 40 })],
   ['live, 1500 kbit/s', [3, 0, 0.86, 3], makePlan({ service: live, network: 1500, seconds: 40 })],
   [
@@ -93,6 +104,29 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       segmentSeconds: 2,
       actions: [{ time: 5, kind: 'seek', value: -200 }],
       network: { 0: 50_000, 30: 120 },
+    }),
+  ],
+  [
+    'live by manifest, a seek back on a slow network',
+    [4.5, 1.6, 0.9, 4],
+    makePlan({
+      service: manifest,
+      quality: 'hd720',
+      segmentSeconds: 2,
+      network: 1500,
+      delay: 200,
+      actions: [{ time: 20, kind: 'seek', value: -30 }],
+    }),
+  ],
+  [
+    'live, servers that are silent for a while',
+    [0.5, 10.5, 0.98, 0],
+    makePlan({
+      service: { ...live, faults: [{ kind: 'silent', from: 12, to: 20, isFirstOnly: false }] },
+      quality: 'large',
+      segmentSeconds: 1,
+      network: 30_000,
+      seconds: 30,
     }),
   ],
   [

@@ -5,7 +5,7 @@ import type { ArrivingSegment, PictureKind } from './picture-kind';
  * A live stream may begin with a format if the network carries this share of its rate. The second segment can already
  * get a lower format.
  */
-export const LIVE_START_SHARE = 0.45;
+export const LIVE_START_SHARE = 0.65;
 const RESERVE_SECONDS = 1;
 /** Even the lowest format can't make up for a server that is farther away. */
 const LEAST_SHARE = 0.3;
