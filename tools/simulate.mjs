@@ -93,13 +93,13 @@ function report(verdicts) {
 /** @param {string} name @param {Verdict[]} verdicts */
 function summarize(name, verdicts) {
   if (!verdicts.length) return;
-  const mean = (/** @type {'start' | 'stopped' | 'height' | 'changes'} */ key) =>
+  const mean = (/** @type {'start' | 'stopped' | 'height' | 'changes' | 'scripts'} */ key) =>
     (verdicts.reduce((sum, verdict) => sum + verdict[key], 0) / verdicts.length).toFixed(1);
   const shares = verdicts.map(({ share }) => share).sort((a, b) => a - b);
   const percent = (/** @type {number} */ part) => `${(100 * shares[Math.floor(part * shares.length)]).toFixed(0)}%`;
   console.log(
     `${name}, ${verdicts.length} visits: first picture after ${mean('start')} s, playback stops for ${mean('stopped')} s, ` +
-      `${mean('changes')} changes of quality. Mean height ${Number(mean('height')).toFixed(0)}p: ` +
+      `${mean('changes')} changes of quality, the page's other scripts load within ${mean('scripts')} s. Mean height ${Number(mean('height')).toFixed(0)}p: ` +
       `${percent(0.5)} of the possible height in the median, ${percent(0.1)} in the worst tenth.`,
   );
 }
