@@ -8,7 +8,10 @@ const SHARED_MS = 3000;
  * would stop on a network that only just carries the media: what the download has cost is never made up for.
  */
 const SHORT_SHARE = 1.3;
-/** Downloads that take longer than this need more buffered media, as the network may change meanwhile. */
+/**
+ * Downloads that take longer than this need more buffered media, as the network may change meanwhile. Live streams never
+ * buffer that much, so all downloads beside them count as short.
+ */
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 0.8;

@@ -243,7 +243,9 @@ export class FormatSelector {
   /** Bytes per second that the next media may need. That is more than the network carries if much is buffered. */
   private getAffordableByteRate(): number {
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
-    const measured = bandwidthEstimator.arrivals.getByteRate() / playbackRate;
+    // Segments that are fetched while they are made arrive only as fast as that.
+    const isHeldBack = this.policy.subfragmentedFmp4;
+    const measured = isHeldBack ? 0 : bandwidthEstimator.arrivals.getByteRate() / playbackRate;
     const byteRate = measured || this.requestSizer.getByteRatePerMediaSecond();
     return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
   }

@@ -184,8 +184,8 @@ export class RequestScheduler {
    * format, which is too much for the network.
    */
   private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
-    const { headersRequested, errorCode, info } = representation;
-    const isDue = headersRequested && !errorCode && !representation.isInitialized();
+    const { info } = representation;
+    const isDue = !representation.isInitialized() && this.isFetchingHeaders(representation);
     const isLeft = this.loader.awaitsPicture || !getBytesLeftInSegment(nextFragment!);
     return isLeft && isDue && info.byteRate < nextFragment!.stream.info.byteRate;
   }
