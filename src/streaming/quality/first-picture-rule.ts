@@ -3,6 +3,12 @@ import type { LoaderContext } from '../loader-context';
 import type { PictureKind } from './picture-kind';
 
 /**
+ * If the best format for the network wouldn't arrive sooner than the rest of the requested one, an even lower one is
+ * chosen, but only if it arrives sooner by this many seconds.
+ */
+const SAVED_SECONDS = 0.75;
+
+/**
  * Works until the first picture shows, at the start and after each seek. If the network is too slow for the requested
  * format, finds a lower one while the answer still arrives: the requested picture would come late, and then stall.
  */
@@ -11,12 +17,17 @@ export class FirstPictureRule {
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(picture: PictureKind): MediaFormat | undefined {
+    const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const segment = picture.getArrivingSegment();
-    const format = segment && this.findLowerFormat(picture);
-    if (!format) return undefined;
-    // The rest of the requested format may arrive sooner.
-    const isQuicker = segment.missingBytes > segment.seconds * this.loader.formatSelector.getFormatByteRate(format);
-    return isQuicker ? format : undefined;
+    if (!segment) return undefined;
+    const byteRate = bandwidthEstimator.arrivals.getByteRate();
+    const isQuicker = (format: MediaFormat, savedBytes: number) =>
+      segment.missingBytes > segment.seconds * formatSelector.getFormatByteRate(format) + savedBytes;
+    let format = this.findLowerFormat(picture);
+    for (let bytes = 0; format && !isQuicker(format, bytes); bytes = SAVED_SECONDS * byteRate) {
+      format = formatSelector.findFormatBelow(format, byteRate / requestSizer.playbackRate);
+    }
+    return format;
   }
 
   /** Returns the best format for the network. Undefined if the network may be fast enough for the requested one. */

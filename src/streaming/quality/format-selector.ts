@@ -377,7 +377,7 @@ export class FormatSelector {
   }
 
   private mayLeaveFormat(): boolean {
-    return !this.isHoldingChoice() || (!this.isAlone() && (this.hasAmpleBandwidth() || this.isTooDear()));
+    return !this.isHoldingChoice() || (!this.isAlone() && this.hasAmpleBandwidth());
   }
 
   /** Whether only one short segment was requested in the chosen format. That quality would flicker. */
@@ -393,11 +393,6 @@ export class FormatSelector {
   private isHoldingChoice(): boolean {
     if (isLocked(this.constraint) || this.lastSwitchTime < 0) return false;
     return nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
-  }
-
-  /** Whether the chosen format would use up the last buffered media. */
-  private isTooDear(): boolean {
-    return this.spareSeconds < 0 && !this.isCarriedBy(this.getAffordableByteRate(), this.targetVideo!.info);
   }
 
   /** Whether the network carries much more than the chosen format. False until that format has been requested. */

@@ -26,24 +26,17 @@ export class LatePictureRule {
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
     const segment = picture.getArrivingSegment();
-    const { playbackRate } = requestSizer;
-    const byteRate = arrivals.getLatestByteRate() / playbackRate;
+    const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
     // Until an answer begins, its server may be slow, not the network. And the page's own downloads end soon.
     const isUnknown = !timing.bytesLoaded || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
     if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched)) return undefined;
     const secondsLeft = this.gate.getSecondsLeft();
-    const reserve = RESERVE_SECONDS * playbackRate;
-    // The sound of the segment arrives beside it.
-    const soundRate = formatSelector.getNeededByteRate(fetched) - formatSelector.getFormatByteRate(fetched);
-    const bytes = segment.missingBytes + segment.missingSeconds * soundRate;
-    // Seconds that will still be buffered when the segment has arrived. If negative, playback stops.
-    const restSeconds = secondsLeft + segment.missingSeconds - bytes / byteRate;
-    if (restSeconds > reserve) return undefined;
+    if (RESERVE_SECONDS + segment.missingBytes / byteRate < secondsLeft + segment.missingSeconds) return undefined;
 
     // A lower format first has to reach as far as the old one. It must also keep ahead of playback from there on.
     const getSeconds = (format: MediaFormat) => {
       const ratio = formatSelector.getNeededByteRate(format) / byteRate;
-      return reserve + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+      return RESERVE_SECONDS + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
     };
     const quicker = formatSelector.ladder.filter(
       (format) =>
@@ -51,9 +44,7 @@ export class LatePictureRule {
         segment.seconds * formatSelector.getFormatByteRate(format) < segment.missingBytes,
     );
     quicker.reverse();
-    // If every format would come too late, the segment goes on, unless playback stops anyway.
-    const format =
-      quicker.find((each) => getSeconds(each) < secondsLeft) ?? (restSeconds < 0 ? quicker.pop() : undefined);
-    return format && getSeconds(format) + PATIENCE_SECONDS * playbackRate > secondsLeft ? format : undefined;
+    const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
+    return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;
   }
 }

@@ -54,10 +54,9 @@ export class LivePicture implements PictureKind {
    * fetched again, and each must arrive before playback reaches it.
    */
   getReserveSeconds(): number {
-    const { currentTime, manifest, requestSizer, videoTrack } = this.loader;
+    const { currentTime, manifest, videoTrack } = this.loader;
     const fetchedAgain = videoTrack.buffered.getPlayableEnd(currentTime) - videoTrack.processor.getNextMediaTime();
-    const seconds = manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
-    return RESERVE_SECONDS + seconds / requestSizer.playbackRate;
+    return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 
   /** Buffered live media stays: the stream moves on too fast. */

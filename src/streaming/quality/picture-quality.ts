@@ -54,9 +54,9 @@ export class PictureQuality {
    */
   followNetwork(): void {
     const { picture, loader } = this;
-    const { awaitsPicture, formatSelector, audioTrack, requestSizer } = loader;
+    const { awaitsPicture, formatSelector, audioTrack } = loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
-    const spareSeconds = this.gate.getSecondsLeft() / requestSizer.playbackRate - picture.getReserveSeconds();
+    const spareSeconds = this.gate.getSecondsLeft() - picture.getReserveSeconds();
     // Infinite once all media is there.
     formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
     formatSelector.arrivingShare = picture.getArrivingShare();

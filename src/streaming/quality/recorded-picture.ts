@@ -4,6 +4,11 @@ import type { LoaderContext } from '../loader-context';
 import type { ArrivingSegment, PictureKind } from './picture-kind';
 import { PictureReplacement } from './picture-replacement';
 
+/**
+ * At the video's start, the network must be fast enough for the segments that begin within this many seconds. Later ones
+ * can still get a lower format in time.
+ */
+const START_SECONDS = 10;
 const RESERVE_SECONDS = 3;
 
 /** The picture of a recorded video. It is played while it arrives, and can be replaced later. */
@@ -24,7 +29,10 @@ export class RecordedPicture implements PictureKind {
   }
 
   getStartByteRate(format: MediaFormat): number {
-    return this.loader.formatSelector.getFormatByteRate(format);
+    const { currentTime, formatSelector, videoTrack } = this.loader;
+    const { index } = videoTrack.requests[0].info.fragments[0].stream;
+    const isAtStart = !currentTime && index.hasSegments();
+    return (isAtStart && index.getPeakByteRate(0, START_SECONDS)) || formatSelector.getFormatByteRate(format);
   }
 
   getArrivingSegment(): ArrivingSegment | undefined {
