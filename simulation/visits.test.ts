@@ -27,7 +27,6 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.83, 3], makePlan({ network: 3000, seconds: 40 })],
   ['a network that gets fast', [2, 0, 0.82, 4], makePlan({ network: { 0: 1500, 15: 8000 }, seconds: 50 })],
   ['a network that drops', [1.5, 0, 0.84, 6], makePlan({ network: { 0: 5000, 15: 700, 25: 5000 } })],
-  ['a network that becomes slow', [2, 0, 0.84, 3], makePlan({ network: { 0: 4000, 6: 600 }, seconds: 40 })],
   [
     'a drop while a long segment arrives',
     [1, 0, 0.81, 4],

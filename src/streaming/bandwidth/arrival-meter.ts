@@ -85,6 +85,8 @@ export class ArrivalMeter {
   private lastLook = nowMs();
   /** False until media was measured. Until then, `rates` come from scripts. */
   hasWindow = false;
+  /** In how many time windows media was measured. */
+  private mediaWindows = 0;
   /** Time of `nowMs()` until which the page is probably fetching something else beside the media. */
   othersEnd = 0;
   /** Time of `nowMs()` until which only urgent media is requested, so that the page's other downloads arrive sooner. */
@@ -124,6 +126,7 @@ export class ArrivalMeter {
     const isDisturbed = now < this.othersEnd && rate < this.getByteRate();
     if (!isDisturbed) this.rates.push(rate);
     this.hasWindow = true;
+    this.mediaWindows++;
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();
     this.windowStart = now;
     this.windowBytes = 0;
@@ -148,6 +151,11 @@ export class ArrivalMeter {
   /** Bytes per second; NaN while too little has arrived. */
   getByteRate(): number {
     return average(this.rates);
+  }
+
+  /** Whether `getLatestByteRate` counts only media. At first, it also counts the scripts, which may be slower. */
+  isMediaKnown(): boolean {
+    return this.mediaWindows >= LATEST_WINDOWS || this.rates.length === this.mediaWindows;
   }
 
   /** Bytes per second of the last second in which an answer was arriving. Silence counts, too. */

@@ -27,8 +27,10 @@ export class LatePictureRule {
     const { info: fetched } = info.fragments[0].stream;
     const segment = picture.getArrivingSegment();
     const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
-    // Until an answer begins, its server may be slow, not the network. And the page's own downloads end soon.
-    const isUnknown = !timing.bytesLoaded || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
+    // Until an answer begins, its server may be slow, not the network. The page's own downloads end soon, and its scripts
+    // may have arrived more slowly than media does.
+    const isUnknown =
+      !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
     if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched)) return undefined;
     const secondsLeft = this.gate.getSecondsLeft();
     if (RESERVE_SECONDS + segment.missingBytes / byteRate < secondsLeft + segment.missingSeconds) return undefined;
