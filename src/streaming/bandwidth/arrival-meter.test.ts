@@ -95,6 +95,8 @@ test.each<[string, Partial<PerformanceResourceTiming>, Partial<PerformanceResour
     vi.advanceTimersByTime(120);
   }
   expect(Math.round(meter.getCapacity())).toBe(capacity);
+  // Scripts may be slower than media, so a segment isn't given up because of them.
+  expect(meter.isMediaKnown()).toBe(Number.isNaN(capacity));
   meter.restart();
   expect(meter.getByteRate()).toBeNaN();
   // Media that arrives much faster shows that the network has recovered.
