@@ -97,18 +97,20 @@ const quickStart: Rule = {
   },
 };
 
-/** Live segments have a request each. For how much of the time do they arrive, while the next one isn't requested? */
+/** The share of the time in which media arrives. In the rest, the request for the next live segment waits for its answer. */
 const getArrivingShare = ({ media, network, service }: VisitPlan) =>
   service.kind === 'recorded' ? 1 : Math.max(0, 1 - (2 * network.delay) / 1000 / media.segmentSeconds);
 
-/** Whether playback had to wait there for the service, or has jumped to the newest media of a live stream. */
+/**
+ * Whether a stop of a live stream is no fault of the player: the next segment has just been made, the viewer has sought to
+ * the end of a segment, or playback has jumped to the newest media.
+ */
 function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
   const { media, service } = plan;
   if (service.kind === 'recorded') return false;
   const i = looks.findIndex(({ time }) => time >= from);
   const [last, look] = [looks[i - 1]!, looks[i]!];
   const nextMade = (last.segment + 2) * media.segmentSeconds - service.age;
-  // After a seek to the end of a segment, the next one is needed at once.
   const seek = plan.actions.find(({ kind, time }) => kind === 'seek' && time < from);
   const sought = seek && looks.find(({ time, isMoving }) => isMoving && time > seek.time);
   if (sought?.segment === last.segment) return true;
