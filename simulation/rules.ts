@@ -110,7 +110,8 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
   if (service.kind === 'recorded') return false;
   const i = looks.findIndex(({ time }) => time >= from);
   const [last, look] = [looks[i - 1]!, looks[i]!];
-  const nextMade = (last.segment + 2) * media.segmentSeconds - service.age;
+  const missing = last.segment + 1 + Math.floor(look.ahead / media.segmentSeconds);
+  const nextMade = (missing + 1) * media.segmentSeconds - service.age;
   const seek = plan.actions.find(({ kind, time }) => kind === 'seek' && time < from);
   const sought = seek && looks.find(({ time, isMoving }) => isMoving && time > seek.time);
   if (sought?.segment === last.segment) return true;

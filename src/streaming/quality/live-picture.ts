@@ -7,8 +7,6 @@ import type { ArrivingSegment, PictureKind } from './picture-kind';
  */
 export const LIVE_START_SHARE = 0.65;
 const RESERVE_SECONDS = 1;
-/** Even the lowest format can't make up for a server that is farther away. */
-const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
@@ -38,7 +36,15 @@ export class LivePicture implements PictureKind {
     const [{ length, stream }] = info.fragments;
     const seconds = length / stream.info.byteRate;
     const bytes = transport?.getContentLength() || seconds * formatSelector.getFormatByteRate(stream.info);
-    return fedData ? undefined : { missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+    return fedData
+      ? undefined
+      : { byteRate: bytes / seconds, missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+  }
+
+  learnSize(): void {
+    const { formatSelector, videoTrack } = this.loader;
+    const { stream } = videoTrack.requests[0].info.fragments[0];
+    formatSelector.rates.noteSegment(stream.info, this.getArrivingSegment()!.byteRate, 1);
   }
 
   /** If segments are fetched by number, each request is sent after the last segment has arrived. */
@@ -46,7 +52,7 @@ export class LivePicture implements PictureKind {
     const { bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
     if (!manifest.isManifestless || !Number.isFinite(shortestDelay)) return 1;
-    return Math.max(LEAST_SHARE, 1 - shortestDelay / manifest.getAverageSegmentDuration());
+    return Math.max(0, 1 - shortestDelay / manifest.getAverageSegmentDuration());
   }
 
   /**
