@@ -44,7 +44,7 @@ test.each<[string, number[], number]>([
 test.each<[string, number, number]>([
   ['shows that the network has recovered', 50_000, 500_000],
   ['of a few packets shows nothing', 5000, 100_000],
-  ['that was no faster than before shows nothing', 15_000, 100_000],
+  ['that was no faster than before shows nothing', 10_000, 100_000],
 ])('a small answer %s', (_, bytes, byteRate) => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();

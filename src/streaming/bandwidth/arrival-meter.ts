@@ -124,12 +124,12 @@ export class ArrivalMeter {
   }
 
   /**
-   * Call when a whole answer has arrived, this many seconds after its first bytes. A small one may be over before a time
+   * Call when a whole segment of the picture has arrived, this many seconds after its first bytes. A small one may be over before a time
    * window ends, but shows how fast the network is at least.
    */
   endAnswer(bytes: number, seconds: number): void {
     const rate = bytes / (seconds + BURST_SECONDS);
-    if (bytes < TELLING_BYTES || !(rate > RECOVERY * this.getByteRate())) return;
+    if (bytes < TELLING_BYTES || !(rate > this.getByteRate())) return;
     this.rates = [rate];
     this.hasWindow = true;
     this.startWindow();

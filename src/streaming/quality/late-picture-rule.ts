@@ -33,16 +33,17 @@ export class LatePictureRule {
       !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
     if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
     const secondsLeft = this.gate.getSecondsLeft();
-    const soundBytes = segment.missingSeconds * formatSelector.getAudioByteRate();
-    const missingBytes = segment.missingBytes + soundBytes;
+    // While media that plays as it arrives comes, its sound does, too. Other segments have theirs already.
+    const soundRate = segment.missingSeconds ? formatSelector.getAudioByteRate() : 0;
+    const missingBytes = segment.missingBytes + segment.missingSeconds * soundRate;
     const neededSeconds = RESERVE_SECONDS + missingBytes / byteRate - segment.missingSeconds;
     if (neededSeconds < secondsLeft) return undefined;
 
     // The headers of a lower format come first, in an answer of their own. The format then has to reach as far as the old
     // one, and must keep ahead of playback from there on.
-    const delay = bandwidthEstimator.getDelayEstimate();
+    const delay = requestSizer.playbackRate * bandwidthEstimator.getDelayEstimate();
     const getSeconds = (format: MediaFormat) => {
-      const ratio = formatSelector.getNeededByteRate(format) / byteRate;
+      const ratio = (formatSelector.getFormatByteRate(format) + soundRate) / byteRate;
       return RESERVE_SECONDS + delay + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
     };
     const quicker = formatSelector.ladder.filter(

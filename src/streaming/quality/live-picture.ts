@@ -43,8 +43,9 @@ export class LivePicture implements PictureKind {
 
   learnSize(): void {
     const { formatSelector, videoTrack } = this.loader;
-    const { stream } = videoTrack.requests[0].info.fragments[0];
-    formatSelector.rates.noteSegment(stream.info, this.getArrivingSegment()!.byteRate, 1);
+    const { info } = videoTrack.requests[0].info.fragments[0].stream;
+    const { byteRate } = this.getArrivingSegment()!;
+    if (byteRate > formatSelector.getFormatByteRate(info)) formatSelector.rates.noteSegment(info, byteRate, 1);
   }
 
   /** If segments are fetched by number, each request is sent after the last segment has arrived. */

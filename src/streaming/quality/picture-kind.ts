@@ -21,7 +21,7 @@ export interface PictureKind {
   getStartByteRate(format: MediaFormat): number;
   /** Returns the segment that is arriving. Undefined if it can't be fetched again. */
   getArrivingSegment(): ArrivingSegment | undefined;
-  /** Call before the arriving segment is given up. Its size shows how large other formats are. */
+  /** Call before the arriving segment is given up. If it is larger than expected, so are other formats. */
   learnSize(): void;
   /** For which share of the time media arrives. In the rest, the next request waits for its answer. */
   getArrivingShare(): number;
