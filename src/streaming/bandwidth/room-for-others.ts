@@ -35,8 +35,9 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const hasRoom =
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
+    arrivals.isQuiet() ||
     // The live media that a download has delayed must catch up before the next download is allowed.
-    (manifest.isLive && ((nowMs() > arrivals.othersEnd && secondsLeft > LONG_ENOUGH * seconds) || arrivals.isQuiet()));
+    (manifest.isLive && nowMs() > arrivals.othersEnd && secondsLeft > LONG_ENOUGH * seconds);
   const delayMs = 1000 * bandwidthEstimator.getDelayEstimate();
   if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + delayMs + SHARED_MS * seconds;
   if (isAmple && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;
