@@ -64,6 +64,11 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     [2, 0, 0.98, 1],
     makePlan({ quality: 'large', network: 1560, delay: 130, segmentSeconds: 5, remembered: 21_000, seconds: 30 }),
   ],
+  [
+    'a drop while a long answer arrives, whose first segment is small',
+    [1, 0, 0.8, 3],
+    makePlan({ quality: 'large', network: { 0: 6000, 10.2: 500 }, sizes: [1, 1, 1, 1, 1, 1, 1, 0.25], seconds: 50 }),
+  ],
   ['a far server', [3, 0, 0.8, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [

@@ -7,6 +7,8 @@ import type { ArrivingSegment, PictureKind } from './picture-kind';
  */
 export const LIVE_START_SHARE = 0.65;
 const RESERVE_SECONDS = 1;
+/** Even the lowest format can't make up for a server that is farther away. */
+const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
@@ -53,7 +55,7 @@ export class LivePicture implements PictureKind {
     const { bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
     if (!manifest.isManifestless || !Number.isFinite(shortestDelay)) return 1;
-    return Math.max(0, 1 - shortestDelay / manifest.getAverageSegmentDuration());
+    return Math.max(LEAST_SHARE, 1 - shortestDelay / manifest.getAverageSegmentDuration());
   }
 
   /**

@@ -36,7 +36,7 @@ export class RecordedPicture implements PictureKind {
   }
 
   getArrivingSegment(): ArrivingSegment | undefined {
-    const { awaitsPicture, videoTrack } = this.loader;
+    const { awaitsPicture, formatSelector, videoTrack } = this.loader;
     const { requests, lastAppended } = videoTrack;
     const [request] = requests;
     const { info, timing } = request;
@@ -59,9 +59,13 @@ export class RecordedPicture implements PictureKind {
     // Browsers wouldn't show what replaces the segment with which the picture begins.
     if (awaitsPicture && piece.isSameFragment(lastAppended)) return undefined;
     const { duration, offset, range } = piece;
+    if (isWhole) {
+      const byteRate = formatSelector.getFormatByteRate(representation.info);
+      return { byteRate, missingBytes: info.range.length - timing.bytesLoaded, seconds: duration, missingSeconds: 0 };
+    }
     const byteRate = range!.length / duration;
-    const missingBytes = isWhole ? info.range.length - timing.bytesLoaded : range!.length - offset;
-    return { byteRate, missingBytes, seconds: duration, missingSeconds: isWhole ? 0 : missingBytes / byteRate };
+    const missingBytes = range!.length - offset;
+    return { byteRate, missingBytes, seconds: duration, missingSeconds: missingBytes / byteRate };
   }
 
   /** The sizes are listed in the video's index. */
