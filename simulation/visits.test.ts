@@ -73,7 +73,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [
     'answers that begin late',
-    [2, 8, 0.7, 2],
+    [2, 8.5, 0.7, 2],
     makePlan({
       network: 3000,
       service: { faults: [{ kind: 'late', from: 8, to: 20, isFirstOnly: false }] },

@@ -25,18 +25,9 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
 test.each([
   ['a script gets the network to itself while the media lasts', 2000, 4, 4, 0, false, true, true],
   ['a script waits if less is buffered', 2000, 4, 2, 0, false, false, false],
-  ['a script waits while the picture has to wait for sound', 2000, 4, 4, 1000, false, false, false],
-  [
-    'beside a live stream, a script needs less media, but the next one has to wait',
-    500,
-    1.8,
-    1.8,
-    0,
-    true,
-    true,
-    false,
-  ],
-  ['beside a live stream, a script waits if hardly anything is buffered', 500, 1, 1, 0, true, false, false],
+  ['a script waits while the picture has to wait for sound', 2000, 3.5, 3.5, 1000, false, false, false],
+  ['with less media, a script may load, but the next one has to wait', 500, 1.8, 1.8, 0, true, true, false],
+  ['a script waits if hardly anything is left beside a live segment', 500, 1, 1, 0, true, false, false],
 ])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, isLive, hasRoom, mediaRests) => {
   const loader = makePlayingLoader(pictureAhead, soundAhead, expectedSound, isLive);
   const { arrivals } = loader.bandwidthEstimator;

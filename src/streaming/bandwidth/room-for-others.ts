@@ -8,7 +8,7 @@ const SHARED_MS = 3000;
  * stop on a network that only just carries the media: what the download has cost is never made up for.
  */
 const LONG_ENOUGH = 1.35;
-/** In addition, recorded videos need this much: the network may change meanwhile. Live streams never buffer that much. */
+/** With this much in addition, a download needn't wait for others, and has the network to itself. */
 const RESERVE_SECONDS = 0.8;
 /**
  * A slow processor needs this long to decode the first picture, if it has nothing else to do. A far server needs up to
@@ -36,8 +36,8 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
     arrivals.isQuiet() ||
-    // The live media that a download has delayed must catch up before the next download is allowed.
-    (manifest.isLive && nowMs() > arrivals.othersEnd && secondsLeft > LONG_ENOUGH * seconds);
+    // The media that a download has delayed must catch up before the next download is allowed.
+    (nowMs() > arrivals.othersEnd && secondsLeft > LONG_ENOUGH * seconds);
   const delayMs = 1000 * bandwidthEstimator.getDelayEstimate();
   if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + delayMs + SHARED_MS * seconds;
   if (isAmple && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;
