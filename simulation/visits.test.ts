@@ -56,8 +56,8 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'a drop to half of what is needed',
-    [1.5, 0, 0.87, 4],
-    makePlan({ quality: 'large', network: { 0: 2000, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 }),
+    [1.5, 0, 0.91, 4],
+    makePlan({ quality: 'large', network: { 0: 1995, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 }),
   ],
   [
     "the page's scripts, after a visit on a faster network",
