@@ -62,10 +62,7 @@ export class PictureQuality {
     formatSelector.arrivingShare = picture.getArrivingShare();
     formatSelector.mayChoose = awaitsPicture ? picture.hasFirstSegment() : undefined;
     if (!this.isWatching()) return;
-    const rule = awaitsPicture ? this.firstPicture : this.latePicture;
-    if (!rule.findFormat(picture)) return;
-    picture.learnSize();
-    const format = rule.findFormat(picture);
+    const format = (awaitsPicture ? this.firstPicture : this.latePicture).findFormat(picture);
     if (format) this.restartSegment(format);
   }
 

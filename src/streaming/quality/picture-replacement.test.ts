@@ -41,8 +41,11 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: {
       getDelayEstimate: () => 0.1,
-      getCurrentByteRate: () => arrivingRate,
-      arrivals: { getCapacity: () => arrivingRate },
+      arrivals: {
+        getByteRate: () => arrivingRate,
+        getLatestByteRate: () => arrivingRate,
+        getCapacity: () => arrivingRate,
+      },
     },
   };
   const replacement = new PictureReplacement(loader as unknown as LoaderContext);
