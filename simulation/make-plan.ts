@@ -14,7 +14,7 @@ interface PlanChanges extends Partial<Omit<VisitPlan, 'network' | 'media' | 'ser
 /** Makes the plan of a visit: a video in 1080p on a fast network, except for these changes. */
 export function makePlan({ network = 50_000, service, ...changes }: PlanChanges): VisitPlan {
   const { burst = 0, delay = 40, seed = 1, ...rest } = changes;
-  const { segmentSeconds = 4, size = 1, smallest = 0.8, surplus = 0, ...others } = rest;
+  const { segmentSeconds = 4, size = 1, smallest = 0.8, surplus = 0, sizes, ...others } = rest;
   const steps = typeof network === 'number' ? { 0: network } : network;
   const speeds: Speed[] = Object.entries(steps).map(([from, kbps]) => ({ from: Number(from), kbps }));
   return {
@@ -24,7 +24,7 @@ export function makePlan({ network = 50_000, service, ...changes }: PlanChanges)
     actions: [],
     ...others,
     network: { speeds, delay, burst },
-    media: { segmentSeconds, size, smallest, surplus, seed },
+    media: { segmentSeconds, size, smallest, sizes, surplus, seed },
     service: { kind: 'recorded', length: 300, age: 400, lost: [], faults: [], ...service },
   };
 }

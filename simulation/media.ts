@@ -19,6 +19,8 @@ export interface MediaSettings {
   size: number;
   /** How large the smallest segments are, compared with the largest. */
   smallest: number;
+  /** The size of each segment, compared with the largest, over and over. Without this list, the sizes are random. */
+  sizes?: readonly number[];
   /** By how many seconds the segments are longer than announced. */
   surplus?: number;
   seed: number;
@@ -37,10 +39,11 @@ export class SimulatedMedia {
 
   /** Bytes of a segment's media. The sound needs the same bytes at all times. */
   getBytes({ height, kbps }: SimulatedFormat, n: number): number {
-    const { seed, segmentSeconds, size, smallest } = this.settings;
+    const { seed, segmentSeconds, size, sizes, smallest } = this.settings;
     const declared = (segmentSeconds * kbps * 1000) / 8;
     if (!height) return Math.round(declared);
-    return Math.round(declared * size * new Dice(seed + 7919 * (n + 1)).between(smallest, 1));
+    const share = sizes ? sizes[n % sizes.length]! : new Dice(seed + 7919 * (n + 1)).between(smallest, 1);
+    return Math.round(declared * size * share);
   }
 
   makeInit({ height }: SimulatedFormat): Uint8Array {

@@ -1,3 +1,4 @@
+import { segmentSizes } from '../service/ladders/made-file';
 import { Dice } from './dice';
 import type { MediaSettings } from './media';
 import type { NetworkSettings, Speed } from './network';
@@ -30,6 +31,7 @@ export function makeRandomPlan(seed: number): VisitPlan {
     ...(dice.chance(0.3) && { remembered: dice.spread(LOWEST_KBPS, HIGHEST_KBPS) }),
   };
   if (kind !== 'recorded' && dice.chance(0.2)) media.surplus = 0.04;
+  if (dice.chance(0.5)) media.sizes = segmentSizes;
   return plan;
 }
 

@@ -110,7 +110,8 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
   if (service.kind === 'recorded') return false;
   const i = looks.findIndex(({ time }) => time >= from);
   const [last, look] = [looks[i - 1]!, looks[i]!];
-  const nextMade = (last.segment + 2) * media.segmentSeconds - service.age;
+  const missing = last.segment + 1 + Math.floor(look.ahead / media.segmentSeconds);
+  const nextMade = (missing + 1) * media.segmentSeconds - service.age;
   const seek = plan.actions.find(({ kind, time }) => kind === 'seek' && time < from);
   const sought = seek && looks.find(({ time, isMoving }) => isMoving && time > seek.time);
   if (sought?.segment === last.segment) return true;
@@ -145,9 +146,12 @@ const noStops: Rule = {
 const noHang: Rule = {
   name: 'No visit hangs',
   find(visit) {
-    const last = listStops(visit).at(-1);
-    const { seconds } = visit.plan;
+    const { seconds, service } = visit.plan;
+    // A stream is loaded anew if its manifest couldn't be fetched for half a minute. That isn't simulated.
+    const isReloaded = ({ time }: { time: number }) => service.kind === 'manifest' && hasFault(visit, time - 35, time);
+    if (visit.errors.some(isReloaded)) return [];
     if (visit.errors.length) return visit.errors.map(({ time, code }) => at(time, code));
+    const last = listStops(visit).at(-1);
     const isStuck = last && last.to > seconds - 0.5 && last.from < seconds - 20;
     const isServed = last && isCarried(visit, 2 * getNeededRate(visit, LOWEST), last.from + 5, seconds);
     return isStuck && isServed ? [at(last.from, 'stands still for good')] : [];
@@ -169,7 +173,9 @@ const presetBack: Rule = {
     const { looks, plan, presetHeight } = visit;
     const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
     const needed = 1.5 * getNeededRate(visit, preset);
-    const patience = 15 + 4 * plan.media.segmentSeconds;
+    // What a live stream has buffered is shown in its old quality.
+    const getSince = ({ time, ahead }: Look) =>
+      time - 15 - 4 * plan.media.segmentSeconds - (plan.service.kind === 'recorded' ? 0 : ahead);
     // After a seek back, a live stream shows again what it had buffered.
     const seek = plan.actions.find(({ kind }) => kind === 'seek' && plan.service.kind !== 'recorded');
     const sought = looks.filter(({ time }) => seek && time < seek.time).at(-1);
@@ -178,15 +184,24 @@ const presetBack: Rule = {
       (look) =>
         look.isMoving &&
         look.height < presetHeight &&
-        // What a live stream has buffered is shown in its old quality.
-        look.time > patience + (plan.service.kind === 'recorded' ? 0 : look.ahead) &&
+        getSince(look) > 0 &&
         !(sought && look.time > sought.time && look.position < oldEnd) &&
-        !hasFault(visit, look.time - 2 * patience, look.time) &&
-        isCarried(visit, needed, look.time - patience, look.time),
+        !hasFault(visit, getSince(look) - 35, look.time) &&
+        isCarried(visit, needed, getSince(look), look.time),
     );
     return late ? [at(late.time, `still ${late.height}p`)] : [];
   },
 };
+
+/** Whether the picture at this time belongs to a segment whose rest was fetched in another format, after a drop. */
+function isGivenUp({ looks, requests }: JudgedVisit, time: number): boolean {
+  const shown = looks.find((look) => look.time > time);
+  const itag = pictureFormats.find(({ height }) => height === shown?.height)?.itag;
+  return requests.some(
+    ({ url, isCancelled, endTime }) =>
+      isCancelled && url.searchParams.get('itag') === String(itag) && Math.abs(endTime / 1000 - time) < 15,
+  );
+}
 
 const noFlicker: Rule = {
   name: 'No quality is told for less than a second',
@@ -203,7 +218,7 @@ const noFlicker: Rule = {
         // After a stop or a jump, only the rest of a segment may be shown.
         const isNear = (other: { time: number }) => other.time > time - 0.2 && other.time < next.time + 0.2;
         const isBroken = plan.actions.some(isNear) || looks.some((look) => !look.isMoving && isNear(look));
-        return time < start || !isBroken;
+        return time < start || !(isBroken || isGivenUp(visit, time));
       })
       .map(({ time, quality }) => at(time, `${quality} for less than a second`));
   },

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { segmentSizes as sizes } from '../service/ladders/made-file';
 import { bundleSimulatedPlayer } from '../tools/simulation.mjs';
 import { judgeVisit } from './judge';
 import { makePlan } from './make-plan';
@@ -43,11 +44,36 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
   ],
   ['no network for 8 seconds', [2, 2, 0.78, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
+  [
+    '4300 kbit/s, enough for the first segments only',
+    [1.5, 0, 0.93, 3],
+    makePlan({ network: 4300, sizes, segmentSeconds: 5, seconds: 40 }),
+  ],
+  [
+    'a little too few for short segments',
+    [1.5, 0, 0.69, 4],
+    makePlan({ network: 3170, delay: 80, sizes, segmentSeconds: 2, service: { length: 12 }, seconds: 20 }),
+  ],
+  [
+    'a drop to half of what is needed',
+    [1.5, 0, 0.91, 4],
+    makePlan({ quality: 'large', network: { 0: 1995, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 }),
+  ],
+  [
+    "the page's scripts, after a visit on a faster network",
+    [2, 0, 0.98, 1],
+    makePlan({ quality: 'large', network: 1560, delay: 130, segmentSeconds: 5, remembered: 21_000, seconds: 30 }),
+  ],
+  [
+    'a drop while a long answer arrives, whose first segment is small',
+    [1, 0, 0.8, 3],
+    makePlan({ quality: 'large', network: { 0: 6000, 10.2: 500 }, sizes: [1, 1, 1, 1, 1, 1, 1, 0.25], seconds: 50 }),
+  ],
   ['a far server', [3, 0, 0.8, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [
     'answers that begin late',
-    [2, 7, 0.71, 2],
+    [2, 8.5, 0.7, 2],
     makePlan({
       network: 3000,
       service: { faults: [{ kind: 'late', from: 8, to: 20, isFirstOnly: false }] },
@@ -69,7 +95,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, 2500 kbit/s, too few for 1080p',
-    [3.5, 0, 0.7, 2],
+    [3.5, 0, 0.75, 3],
     makePlan({ service: live, segmentSeconds: 5, network: 2500, seconds: 25 }),
   ],
   [
@@ -91,7 +117,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, a network that wanders',
-    [6, 0, 0.64, 8],
+    [6, 0, 0.75, 8],
     makePlan({ service: live, network: { 0: 3000, 10: 1200, 20: 2500, 28: 700, 40: 6000 } }),
   ],
   [
@@ -107,7 +133,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back on a slow network',
-    [4.5, 1.6, 0.9, 4],
+    [4.5, 1.6, 0.85, 4],
     makePlan({
       service: manifest,
       quality: 'hd720',
@@ -135,7 +161,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a far server and a drop',
-    [5.5, 0, 0.7, 8],
+    [5.5, 0, 0.8, 8],
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
   ],
   [

@@ -154,14 +154,14 @@ test.concurrent.for<[string, string[]]>([
 ])(
   'once the network carries more, a better picture takes the place of what lies ready, and nothing stops: %s',
   async ([_, videoItags], context) => {
-    const network = new SlowNetwork(16_000, 20);
+    const network = new SlowNetwork(12_000, 20);
     context.onTestFinished(() => network.close());
     const proxy = { server: await network.listen(), bypass: '<-loopback>' };
     const { page } = await openPage(context, browser, { proxy });
     await play(page, { videoItags });
     await page.waitForFunction(`(() => {
-    const { buffered, currentTime } = streaming.element;
-    return buffered.length && buffered.end(0) > currentTime + 6;
+    const { buffered, currentTime, videoHeight } = streaming.element;
+    return videoHeight < 720 && buffered.length && buffered.end(0) > currentTime + 6;
   })()`);
     await watchStops(page);
     const readyEnd = await page.evaluate('streaming.element.buffered.end(0)');

@@ -59,7 +59,7 @@ export interface Segment {
 
 export const SEGMENT_SECONDS = 5;
 /** Size of each segment, relative to the largest. On average, a segment has 1 / 1.4 of that size. */
-const segmentSizes = [0.7, 0.8, 1, 0.6, 0.55, 0.75, 0.9, 0.65, 0.55, 0.7, 0.85, 0.5];
+export const segmentSizes = [0.7, 0.8, 1, 0.6, 0.55, 0.75, 0.9, 0.65, 0.55, 0.7, 0.85, 0.5];
 /** A key frame is as large as this many other frames. */
 export const KEY_FRAME_WEIGHT = 8;
 

@@ -12,7 +12,7 @@ test.each<[string, number[], number, number]>([
   ['a steady network', STEADY, 100_000, 100_000],
   ['too little to tell', [10_000, 10_000, 10_000], Number.NaN, Number.NaN],
   ['a connection that is still gaining speed', [0, 5000, 5000, 10_000, 20_000, 20_000, 40_000], 166_667, Number.NaN],
-  ['a pause', [...STEADY, 0, 0, 0, 0, 0, 0], 60_000, 100_000],
+  ['a pause', [...STEADY, 0, 0, 0, 0, 0, 0], 50_000, 100_000],
 ])('%s', (_, bytesPerStep, byteRate, capacity) => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
@@ -44,7 +44,7 @@ test.each<[string, number[], number]>([
 test.each<[string, number, number]>([
   ['shows that the network has recovered', 50_000, 500_000],
   ['of a few packets shows nothing', 5000, 100_000],
-  ['that was no faster than before shows nothing', 15_000, 100_000],
+  ['that was no faster than before shows nothing', 10_000, 100_000],
 ])('a small answer %s', (_, bytes, byteRate) => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();

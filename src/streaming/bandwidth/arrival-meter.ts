@@ -8,25 +8,18 @@ const WINDOW_MS = 250;
  */
 const CONFIRMING_WINDOW_MS = 100;
 /** How many of the latest time windows are stored. Older ones say little about the current speed. */
-const WINDOW_COUNT = 8;
+const WINDOW_COUNT = 4;
 /** How many time windows show a change of the network. Together they are longer than a mere gap in the data. */
-const LATEST_WINDOWS = 4;
+const LATEST_WINDOWS = 2;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
 /** If no data arrives for this long, the network counts as idle. */
 const QUIET_MS = 500;
-/**
- * If no data arrives for longer than this, one answer has ended and the next hasn't begun. Within an answer, gaps are
- * shorter, even on a slow network.
- */
-const GAP_MS = 150;
 /** Data that has been waiting to be read arrives within this time, faster than the network carries it. */
 const BURST_MS = 30;
 /** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
-/** The speed that one long download shows has the same weight as this many measured time windows. */
-const LOAD_WINDOWS = 4;
 /**
  * Answers with fewer bytes than this say nothing about the speed of the network: they may arrive at once, in a few
  * packets.
@@ -40,7 +33,7 @@ const STANDSTILL_MS = 5000;
 const BURST_SECONDS = 0.1;
 
 /**
- * Returns how many bytes per second arrived while the browser loaded the player's largest script, `LOAD_WINDOWS` times
+ * Returns how many bytes per second arrived while the browser loaded the player's largest script, `WINDOW_COUNT` times
  * the same number. Returns an empty list if the script doesn't show a slow network: it arrived quickly, only its server
  * was slow, or the browser hides the times, as for most scripts of other hosts.
  */
@@ -59,7 +52,7 @@ function getScriptRates(): number[] {
   const isThin = loads.every(
     (load) => load.encodedBodySize < TELLING_BYTES || getRateDuring(load, loads) < RECOVERY * rate,
   );
-  return isLong && isThin ? Array(LOAD_WINDOWS).fill(rate) : [];
+  return isLong && isThin ? Array(WINDOW_COUNT).fill(rate) : [];
 }
 
 /** Bytes per second of everything that arrived while this file did. */
@@ -91,8 +84,6 @@ export class ArrivalMeter {
   othersEnd = 0;
   /** Time of `nowMs()` until which only urgent media is requested, so that the page's other downloads arrive sooner. */
   restEnd = 0;
-  /** A download that the page may not start yet: the seconds it would take, and when this entry stops counting. */
-  waiting: { seconds: number; end: number } | undefined;
 
   restart(): void {
     this.lastArrival = nowMs();
@@ -102,7 +93,7 @@ export class ArrivalMeter {
 
   /** Call when an answer begins to arrive. A pause before it isn't measured: the network had nothing to carry. */
   startAnswer(): void {
-    if (nowMs() - this.lastArrival > GAP_MS) this.startWindow();
+    if (nowMs() - this.lastArrival > BURST_MS) this.startWindow();
   }
 
   private startWindow(): void {
@@ -133,12 +124,12 @@ export class ArrivalMeter {
   }
 
   /**
-   * Call when a whole answer has arrived, this many seconds after its first bytes. A small one may be over before a time
-   * window ends, but shows how fast the network is at least.
+   * Call when a whole segment of the picture has arrived, this many seconds after its first bytes. A small one may be
+   * over before a time window ends, but shows how fast the network is at least.
    */
   endAnswer(bytes: number, seconds: number): void {
     const rate = bytes / (seconds + BURST_SECONDS);
-    if (bytes < TELLING_BYTES || !(rate > RECOVERY * this.getByteRate())) return;
+    if (bytes < TELLING_BYTES || !(rate > this.getByteRate())) return;
     this.rates = [rate];
     this.hasWindow = true;
     this.startWindow();
@@ -158,7 +149,7 @@ export class ArrivalMeter {
     return this.mediaWindows >= LATEST_WINDOWS || this.rates.length === this.mediaWindows;
   }
 
-  /** Bytes per second of the last second in which an answer was arriving. Silence counts, too. */
+  /** Bytes per second of the last half second in which an answer was arriving. Silence counts, too. */
   getLatestByteRate(): number {
     const now = nowMs();
     if (now - this.lastLook > STANDSTILL_MS) this.startWindow();

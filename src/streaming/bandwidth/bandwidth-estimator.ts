@@ -103,6 +103,14 @@ export class BandwidthEstimator {
     return Math.max(transferRate, positiveOrOne(this.requestRateEstimator.getEstimate()));
   }
 
+  /**
+   * Bytes per second that the network carries right now. Answers that arrive very quickly can't be measured on their own.
+   * In that case, the long-term estimate counts.
+   */
+  getCurrentByteRate(): number {
+    return this.arrivals.getByteRate() || this.getPredictedByteRate();
+  }
+
   getBandwidthSnapshot(): BandwidthSnapshot {
     return {
       delay: this.getDelayEstimate(),
@@ -167,7 +175,8 @@ export class BandwidthEstimator {
   addTransferTotals(seconds: number, bytes: number): void {
     this.totalSeconds += seconds || 0;
     this.totalBytes += bytes || 0;
-    this.arrivals.add(bytes || 0);
+    // If a server was silent, that says nothing about the network.
+    if (bytes) this.arrivals.add(bytes);
   }
 
   maybeStoreEstimate(): void {

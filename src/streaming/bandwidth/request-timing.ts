@@ -245,7 +245,8 @@ export class RequestTiming {
     }
     if (this.earlyEndTime === Number.POSITIVE_INFINITY) {
       this.addRequestSample(seconds);
-      if (this.pastFirstBytes) {
+      // Sound is too small to show the speed of the network.
+      if (this.pastFirstBytes && this.info.fragments[0].stream.info.video) {
         // A busy page reads the first and the last bytes together, so the time before them counts, too.
         const arrivalSeconds = Math.max(
           (time - this.firstBytesTime) / 1000,

@@ -1,42 +1,39 @@
 import { expect, test } from 'vitest';
 import type { LoaderContext } from '../loader-context';
-import { areOthersDue, grantRoomFor } from './room-for-others';
+import { grantRoomFor } from './room-for-others';
 
 /** Makes a loader with these seconds of buffered media. The network carries 1000 bytes per second. */
-function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSound = 0) {
+function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSound = 0, isLive = false) {
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
     requests: [{}],
+    representation: {},
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   return {
-    bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000, getDelayEstimate: () => 0 },
+    bandwidthEstimator: { arrivals, getCurrentByteRate: () => 1000, getDelayEstimate: () => 0 },
     mediaSource: { mediaSource: {} },
     videoTrack: makeTrack(pictureAhead),
     audioTrack: makeTrack(soundAhead),
-    manifest: {},
+    manifest: { isLive, getAverageSegmentDuration: () => 5 },
+    formatSelector: { getNeededByteRate: () => 100 },
     currentTime: 0,
   } as unknown as LoaderContext;
 }
 
 test.each([
-  ['a short script comes while the media lasts', 500, 1, 1, 0, true, false],
-  ['a short script waits if less is buffered', 500, 1, 0.4, 0, false, false],
-  ['a short script waits while the picture has to wait for sound', 500, 1, 1, 600, false, false],
-  ['a long script needs more media, and gets the network to itself', 2000, 4, 4, 0, true, true],
-  ['a long script waits if less is buffered', 2000, 4, 2, 0, false, false],
-  ['a long script goes first once nearly enough is buffered', 2000, 4, 3.3, 0, false, false],
-  ['the picture must last until the sound on its way has come, too', 2000, 4, 4, 1000, false, false],
-])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, hasRoom, mediaRests) => {
-  const loader = makePlayingLoader(pictureAhead, soundAhead, expectedSound);
+  ['a script gets the network to itself while the media lasts', 2000, 4, 4, 0, false, true, true],
+  ['a script waits if less is buffered', 2000, 4, 2, 0, false, false, false],
+  ['a script waits while the picture has to wait for sound', 2000, 3.5, 3.5, 1000, false, false, false],
+  ['with less media, a script may load, but the next one has to wait', 500, 1.8, 1.8, 0, true, true, false],
+  ['a script waits if hardly anything is left beside a live segment', 500, 1, 1, 0, true, false, false],
+])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, isLive, hasRoom, mediaRests) => {
+  const loader = makePlayingLoader(pictureAhead, soundAhead, expectedSound, isLive);
   const { arrivals } = loader.bandwidthEstimator;
   expect(grantRoomFor(bytes, loader)).toBe(hasRoom);
   expect(arrivals.restEnd > Date.now()).toBe(mediaRests);
   if (hasRoom && !mediaRests) expect(grantRoomFor(bytes, loader)).toBe(false);
-  // If the page is waiting for a download that can nearly start, no more media is requested.
-  const isNearlyThere = areOthersDue(loader);
-  expect(isNearlyThere).toBe(!hasRoom && soundAhead > 3 && !expectedSound);
 });
 
 test('scripts that come together keep the network busy for as long as all of them take', () => {

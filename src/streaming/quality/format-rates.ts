@@ -15,9 +15,7 @@ export class FormatRates {
   /** Number of the segment that is fetched next. -1 while the video's segments aren't known. */
   private firstSegment = -1;
 
-  constructor(private readonly manifest: StreamManifest) {
-    this.receivedSize.addSample(1, 1);
-  }
+  constructor(private readonly manifest: StreamManifest) {}
 
   /**
    * Returns the byte rate of this format. If its own segments aren't known, they are as large as those of another format,
@@ -26,7 +24,7 @@ export class FormatRates {
   get(format: MediaFormat): number {
     const known = this.rates.get(format.id);
     if (known) return known;
-    const size = format.video ? this.listedSize * this.receivedSize.getEstimate() : 1;
+    const size = format.video ? this.listedSize * (this.receivedSize.getEstimate() || 1) : 1;
     const rate = this.getPeakRate(format) || format.byteRate * size;
     this.rates.set(format.id, rate);
     return rate;

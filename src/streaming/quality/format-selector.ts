@@ -31,8 +31,6 @@ const SAFE_ITAGS = ['140', '134', '243'];
  * than they did. So the player chooses a lower format only if even this many times their speed isn't enough.
  */
 const CERTAIN_FACTOR = 2;
-/** If nothing is buffered, the network must be faster by this factor than a format needs. */
-const FRESH_START_FACTOR = 1.2;
 /**
  * If more is buffered than necessary, a format may need more than the network carries. It must not use up the difference
  * within fewer seconds than this.
@@ -245,9 +243,8 @@ export class FormatSelector {
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     // Segments that are fetched while they are made arrive only as fast as that.
     const isHeldBack = this.policy.subfragmentedFmp4;
-    const measured = isHeldBack ? 0 : bandwidthEstimator.arrivals.getByteRate() / playbackRate;
-    const byteRate = measured || this.requestSizer.getByteRatePerMediaSecond();
-    return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
+    const byteRate = isHeldBack ? bandwidthEstimator.getPredictedByteRate() : bandwidthEstimator.getCurrentByteRate();
+    return (byteRate / playbackRate) * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
   }
 
   /** Bytes per second of the format and of the sound that is fetched beside it. */
@@ -263,10 +260,10 @@ export class FormatSelector {
 
   /**
    * Returns the best lower format for a network of this speed, or the lowest format if the network is too slow for all.
-   * Undefined if `format` is the lowest. `spareFactor`: how much faster than the format needs the network has to be.
+   * Undefined if `format` is the lowest.
    */
-  findFormatBelow(format: MediaFormat, byteRate: number, spareFactor = FRESH_START_FACTOR): MediaFormat | undefined {
-    const limit = byteRate / spareFactor - this.getAudioByteRate();
+  findFormatBelow(format: MediaFormat, byteRate: number): MediaFormat | undefined {
+    const limit = byteRate / this.policy.upSwitchFactor - this.getAudioByteRate();
     const lower = this.ladder.filter((other) => other.byteRate < format.byteRate).reverse();
     return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }
@@ -279,13 +276,8 @@ export class FormatSelector {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     if (!this.targetVideo || !(this.isLowered() || bandwidthEstimator.arrivals.hasWindow)) return;
     const { info } = this.targetVideo;
-    // The page's scripts may have slowed the media just now, so the higher of two rates counts.
-    const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
-    const byteRate = Math.max(this.requestSizer.getByteRatePerMediaSecond(), recentRate);
-    // The best allowed format is kept if the network only just carries it.
-    const factor = this.isLowered() ? FRESH_START_FACTOR : this.policy.downSwitchFactor;
-    const isScarce = this.getFormatByteRate(info) > byteRate / factor - this.getAudioByteRate();
-    const lower = isScarce && this.findFormatBelow(info, byteRate);
+    const byteRate = bandwidthEstimator.getCurrentByteRate() / playbackRate;
+    const lower = !this.isCarriedBy(byteRate, info) && this.findFormatBelow(info, byteRate);
     if (lower) this.switchTo(lower);
   }
 
@@ -347,7 +339,7 @@ export class FormatSelector {
   }
 
   /** Byte rate of the audio that is fetched beside the video; 0 once all of it is there. */
-  private getAudioByteRate(): number {
+  getAudioByteRate(): number {
     return this.targetAudio && !this.isSoundFetched ? this.getFormatByteRate(this.targetAudio.info) : 0;
   }
 

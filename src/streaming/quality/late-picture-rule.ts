@@ -31,19 +31,23 @@ export class LatePictureRule {
     // may have arrived more slowly than media does.
     const isUnknown =
       !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
-    if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched)) return undefined;
+    if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
     const secondsLeft = this.gate.getSecondsLeft();
-    if (RESERVE_SECONDS + segment.missingBytes / byteRate < secondsLeft + segment.missingSeconds) return undefined;
+    // While media that plays as it arrives comes, its sound does, too. Other segments have theirs already.
+    const soundRate = segment.missingSeconds ? formatSelector.getAudioByteRate() : 0;
+    const missingBytes = segment.missingBytes + segment.missingSeconds * soundRate;
+    const neededSeconds = RESERVE_SECONDS + missingBytes / byteRate - segment.missingSeconds;
+    if (neededSeconds < secondsLeft) return undefined;
 
-    // A lower format first has to reach as far as the old one. It must also keep ahead of playback from there on.
+    // The headers of a lower format come first, in an answer of their own. The format then has to reach as far as the old
+    // one, and must keep ahead of playback from there on.
+    const delay = requestSizer.playbackRate * bandwidthEstimator.getDelayEstimate();
     const getSeconds = (format: MediaFormat) => {
-      const ratio = formatSelector.getNeededByteRate(format) / byteRate;
-      return RESERVE_SECONDS + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+      const ratio = (formatSelector.getFormatByteRate(format) + soundRate) / byteRate;
+      return RESERVE_SECONDS + delay + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
     };
     const quicker = formatSelector.ladder.filter(
-      (format) =>
-        format.byteRate < fetched.byteRate &&
-        segment.seconds * formatSelector.getFormatByteRate(format) < segment.missingBytes,
+      (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,
     );
     quicker.reverse();
     const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();

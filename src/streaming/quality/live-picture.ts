@@ -38,7 +38,16 @@ export class LivePicture implements PictureKind {
     const [{ length, stream }] = info.fragments;
     const seconds = length / stream.info.byteRate;
     const bytes = transport?.getContentLength() || seconds * formatSelector.getFormatByteRate(stream.info);
-    return fedData ? undefined : { missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+    return fedData
+      ? undefined
+      : { byteRate: bytes / seconds, missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+  }
+
+  learnSize(): void {
+    const { formatSelector, videoTrack } = this.loader;
+    const { info } = videoTrack.requests[0].info.fragments[0].stream;
+    const { byteRate } = this.getArrivingSegment()!;
+    if (byteRate > formatSelector.getFormatByteRate(info)) formatSelector.rates.noteSegment(info, byteRate, 1);
   }
 
   /** If segments are fetched by number, each request is sent after the last segment has arrived. */

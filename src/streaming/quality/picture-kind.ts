@@ -2,6 +2,8 @@ import type { MediaFormat } from '../../media/media-format';
 
 /** The video segment that is arriving. */
 export interface ArrivingSegment {
+  /** Bytes per second of the whole segment. */
+  readonly byteRate: number;
   readonly missingBytes: number;
   /** Duration of the whole segment. */
   readonly seconds: number;
@@ -19,6 +21,8 @@ export interface PictureKind {
   getStartByteRate(format: MediaFormat): number;
   /** Returns the segment that is arriving. Undefined if it can't be fetched again. */
   getArrivingSegment(): ArrivingSegment | undefined;
+  /** Call before the arriving segment is given up. If it is larger than expected, so are other formats. */
+  learnSize(): void;
   /** For which share of the time media arrives. In the rest, the next request waits for its answer. */
   getArrivingShare(): number;
   /** Buffered seconds that are never used up for a better picture. */

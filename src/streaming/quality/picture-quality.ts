@@ -62,7 +62,10 @@ export class PictureQuality {
     formatSelector.arrivingShare = picture.getArrivingShare();
     formatSelector.mayChoose = awaitsPicture ? picture.hasFirstSegment() : undefined;
     if (!this.isWatching()) return;
-    const format = (awaitsPicture ? this.firstPicture : this.latePicture).findFormat(picture);
+    const rule = awaitsPicture ? this.firstPicture : this.latePicture;
+    if (!rule.findFormat(picture)) return;
+    picture.learnSize();
+    const format = rule.findFormat(picture);
     if (format) this.restartSegment(format);
   }
 

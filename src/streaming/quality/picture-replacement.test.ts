@@ -41,11 +41,8 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: {
       getDelayEstimate: () => 0.1,
-      arrivals: {
-        getByteRate: () => arrivingRate,
-        getLatestByteRate: () => arrivingRate,
-        getCapacity: () => arrivingRate,
-      },
+      getCurrentByteRate: () => arrivingRate,
+      arrivals: { getCapacity: () => arrivingRate },
     },
   };
   const replacement = new PictureReplacement(loader as unknown as LoaderContext);

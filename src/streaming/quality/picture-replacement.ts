@@ -10,11 +10,7 @@ import { RequestState } from '../requests/segment-request';
 const DECODED_AHEAD_SECONDS = 1;
 /** In seconds, less than a frame. Media may end this much before or after the time in its index. */
 const TIME_TOLERANCE = 0.02;
-/**
- * A running request may be dropped for a better picture if it has received less than this, or less than arrives in
- * `CHEAP_SECONDS`.
- */
-const CHEAP_BYTES = 200_000;
+/** A running request may be dropped for a better picture if it has received less than arrives in this time. */
 const CHEAP_SECONDS = 0.5;
 /**
  * The next request may fetch up to this many seconds of buffered media a second time. If it would fetch more, it begins
@@ -34,7 +30,7 @@ export class PictureReplacement {
    * segment.
    */
   update(): void {
-    const { videoTrack: track, currentTime, policy } = this.loader;
+    const { videoTrack: track, currentTime, policy, bandwidthEstimator } = this.loader;
     const { representation } = track;
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
@@ -49,7 +45,7 @@ export class PictureReplacement {
     const lower = this.findLowerPictureStart();
     // A segment that is arriving is fetched to its end, unless an earlier one can be replaced by a better format. If
     // only a few of its bytes have arrived, the arriving segment may be replaced itself.
-    const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
+    const cheapBytes = CHEAP_SECONDS * bandwidthEstimator.getCurrentByteRate();
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? currentTime)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
@@ -84,20 +80,12 @@ export class PictureReplacement {
    * network is too slow for the chosen format.
    */
   private findLowerPictureStart(): MediaTime {
-    const { videoTrack, formatSelector, requestSizer } = this.loader;
+    const { videoTrack, formatSelector, requestSizer, bandwidthEstimator } = this.loader;
     const { info } = videoTrack.representation;
-    const isCarried = formatSelector.isCarriedBy(this.getByteRate() / requestSizer.playbackRate, info);
+    // With an older rate, segments would be begun and then given up as too late, again and again.
+    const byteRate = bandwidthEstimator.getCurrentByteRate() / requestSizer.playbackRate;
+    const isCarried = formatSelector.isCarriedBy(byteRate, info);
     return isCarried ? this.findStart() : Number.POSITIVE_INFINITY;
-  }
-
-  /**
-   * The current byte rate of the network. With an older one, segments would be begun and then given up as too late,
-   * again and again.
-   */
-  private getByteRate(): number {
-    const { bandwidthEstimator } = this.loader;
-    // Answers that arrive very quickly can't be measured on their own. In that case, the long-term estimate counts.
-    return bandwidthEstimator.arrivals.getByteRate() || bandwidthEstimator.getPredictedByteRate();
   }
 
   /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */
@@ -105,7 +93,7 @@ export class PictureReplacement {
     const { videoTrack, currentTime, bandwidthEstimator, requestSizer } = this.loader;
     const { index, info } = videoTrack.representation;
     const bufferedEnd = this.getBufferedEnd();
-    const byteRate = this.getByteRate();
+    const byteRate = bandwidthEstimator.getCurrentByteRate();
     for (let n = index.getSegmentNumberAt(currentTime) + 1; n <= index.getLastSegmentNumber(); n++) {
       const start = index.getSegmentStartTime(n);
       if (!(start + TIME_TOLERANCE < bufferedEnd)) break;

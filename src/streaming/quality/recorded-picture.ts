@@ -36,24 +36,40 @@ export class RecordedPicture implements PictureKind {
   }
 
   getArrivingSegment(): ArrivingSegment | undefined {
-    const { awaitsPicture, videoTrack } = this.loader;
+    const { awaitsPicture, formatSelector, videoTrack } = this.loader;
     const { requests, lastAppended } = videoTrack;
-    const [{ info, timing }] = requests;
+    const [request] = requests;
+    const { info, timing } = request;
     const last = info.fragments[info.fragments.length - 1];
     const representation = getRepresentation(last);
     if (!info.range || !representation.isRangeIndexed()) return undefined;
     // The file's index hasn't arrived yet, so nothing is lost.
     if (!representation.isInitialized()) {
-      return { missingBytes: Number.POSITIVE_INFINITY, seconds: 0, missingSeconds: 0 };
+      return {
+        byteRate: representation.info.byteRate,
+        missingBytes: Number.POSITIVE_INFINITY,
+        seconds: 0,
+        missingSeconds: 0,
+      };
     }
-    const position = info.range.start + timing.bytesLoaded;
+    // Some answers can be read only once they have arrived as a whole. Until then, nothing of them can be played.
+    const isWhole = !request.isStreamingTransport();
+    const position = info.range.start + (isWhole ? 0 : timing.bytesLoaded);
     const [piece] = representation.getFragmentsInRange(last.sliceFragmentInfo(position - last.range!.start, 0, false));
     // Browsers wouldn't show what replaces the segment with which the picture begins.
     if (awaitsPicture && piece.isSameFragment(lastAppended)) return undefined;
     const { duration, offset, range } = piece;
+    if (isWhole) {
+      const byteRate = formatSelector.getFormatByteRate(representation.info);
+      return { byteRate, missingBytes: info.range.length - timing.bytesLoaded, seconds: duration, missingSeconds: 0 };
+    }
+    const byteRate = range!.length / duration;
     const missingBytes = range!.length - offset;
-    return { missingBytes, seconds: duration, missingSeconds: (duration * missingBytes) / range!.length };
+    return { byteRate, missingBytes, seconds: duration, missingSeconds: missingBytes / byteRate };
   }
+
+  /** The sizes are listed in the video's index. */
+  learnSize(): void {}
 
   /** The next request is sent before the last answer has arrived. */
   getArrivingShare(): number {

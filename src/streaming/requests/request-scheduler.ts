@@ -5,7 +5,6 @@ import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaChunk } from '../../media/segments/media-chunk';
 import { RequestTiming } from '../bandwidth/request-timing';
-import { areOthersDue } from '../bandwidth/room-for-others';
 import type { StreamTrack } from '../buffers/stream-track';
 import { chooseTimingMode } from '../live/live-head-request';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
@@ -197,7 +196,7 @@ export class RequestScheduler {
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
     const { policy, manifest, bandwidthEstimator } = this.loader;
-    if (nowMs() < bandwidthEstimator.arrivals.restEnd || areOthersDue(this.loader)) return true;
+    if (nowMs() < bandwidthEstimator.arrivals.restEnd) return true;
     // Two requests of one track would share the network, and the first answer would come late.
     const overlapsLive = manifest.isLive && !track.requests.length;
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
