@@ -56,7 +56,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'a drop to half of what is needed',
-    [1.5, 0, 0.91, 4],
+    [1.5, 0, 0.89, 4],
     makePlan({ quality: 'large', network: { 0: 1995, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 }),
   ],
   [
@@ -133,7 +133,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back on a slow network',
-    [4.5, 1.6, 0.85, 4],
+    [4.5, 1.7, 0.85, 4],
     makePlan({
       service: manifest,
       quality: 'hd720',
@@ -161,7 +161,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a far server and a drop',
-    [5.5, 0, 0.8, 8],
+    [5.5, 0, 0.75, 5],
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
   ],
   [

@@ -125,11 +125,12 @@ export class ArrivalMeter {
 
   /**
    * Call when a whole segment of the picture has arrived, this many seconds after its first bytes. A small one may be
-   * over before a time window ends, but shows how fast the network is at least.
+   * over before a time window ends, but shows how fast the network is at least. A longer one doesn't count: the network
+   * may have changed since it began.
    */
   endAnswer(bytes: number, seconds: number): void {
     const rate = bytes / (seconds + BURST_SECONDS);
-    if (bytes < TELLING_BYTES || !(rate > this.getByteRate())) return;
+    if (1000 * seconds > LATEST_WINDOWS * WINDOW_MS || !(rate > this.getByteRate())) return;
     this.rates = [rate];
     this.hasWindow = true;
     this.startWindow();

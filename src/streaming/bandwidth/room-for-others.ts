@@ -8,8 +8,8 @@ const SHARED_MS = 3000;
  * stop on a network that only just carries the media: what the download has cost is never made up for.
  */
 const LONG_ENOUGH = 1.35;
-/** With this much in addition, a download needn't wait for others, and has the network to itself. */
-const RESERVE_SECONDS = 0.8;
+/** This much must be buffered in addition. */
+const RESERVE_SECONDS = 0.5;
 /**
  * A slow processor needs this long to decode the first picture, if it has nothing else to do. A far server needs up to
  * this long before its answer begins to arrive.
@@ -30,14 +30,10 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     return arrivals.isQuiet(isComing ? PICTURE_PATIENCE_MS : undefined);
   }
   const seconds = bytes / bandwidthEstimator.getCurrentByteRate();
-  const secondsLeft = getSecondsLeft(loader);
-  const isAmple = secondsLeft > LONG_ENOUGH * seconds + RESERVE_SECONDS;
-  const hasRoom =
-    isAmple ||
-    mediaSource?.mediaSource.readyState === 'ended' ||
-    arrivals.isQuiet() ||
-    // The media that a download has delayed must catch up before the next download is allowed.
-    (nowMs() > arrivals.othersEnd && secondsLeft > LONG_ENOUGH * seconds);
+  // An earlier download may still be running.
+  const restSeconds = Math.max(0, arrivals.othersEnd - nowMs()) / SHARED_MS;
+  const isAmple = getSecondsLeft(loader) > LONG_ENOUGH * (seconds + restSeconds) + RESERVE_SECONDS;
+  const hasRoom = isAmple || mediaSource?.mediaSource.readyState === 'ended' || arrivals.isQuiet();
   const delayMs = 1000 * bandwidthEstimator.getDelayEstimate();
   if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + delayMs + SHARED_MS * seconds;
   if (isAmple && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;

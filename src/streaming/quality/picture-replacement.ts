@@ -143,17 +143,10 @@ export class PictureReplacement {
     );
   }
 
-  /**
-   * Drops queued media from `time` on that is of lower quality or incomplete, so that better media can take its place.
-   */
+  /** Drops queued media from `time` on. What can't be appended yet would hold up the better media before it. */
   private clearWay(time: MediaTime): void {
-    const { processor, representation } = this.loader.videoTrack;
-    const { output } = processor;
-    const last = processor.peekLastOutput()?.info;
-    const isInTheWay = (info: FragmentInfo) =>
-      info.startTime > time - TIME_TOLERANCE &&
-      (info.stream.info.byteRate < representation.info.byteRate || (!last!.endsSegment && info.isSameFragment(last)));
-    while (output.length && isInTheWay(output[output.length - 1].info)) output.pop();
+    const { output } = this.loader.videoTrack.processor;
+    while (output.length && output[output.length - 1].info.startTime > time - TIME_TOLERANCE) output.pop();
   }
 }
 

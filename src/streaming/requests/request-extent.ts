@@ -62,14 +62,16 @@ export class RequestExtent {
    */
   private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
     if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
-    const { requestSizer, formatSelector, currentTime } = this.loader;
+    const { requestSizer, formatSelector, currentTime, bandwidthEstimator } = this.loader;
     const { byteRate } = stream.info;
     const pictureRate = picture.stream.info.byteRate;
     const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
     const seconds = pictureBytes / pictureRate;
     // Video in a lower quality than allowed is requested segment by segment.
     const pictureSeconds = formatSelector.isLowered() ? Math.min(seconds, picture.duration || seconds) : seconds;
-    return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
+    // A smaller answer would be over before the next one begins, and nothing would arrive in between.
+    const waitBytes = bandwidthEstimator.getDelayEstimate() * bandwidthEstimator.getCurrentByteRate();
+    return Math.max(MIN_SOUND_BYTES, waitBytes, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
   }
 
   /**

@@ -267,7 +267,7 @@ export class SegmentRequest {
 
     const { bytesLoaded } = timing;
     // The size of a live segment isn't known before its answer begins.
-    const surplus = Math.max(0, transport.getContentLength() - timing.expectedBytes);
+    const surplus = (transport.getContentLength() || timing.expectedBytes) - timing.expectedBytes;
     const isNearlyDone = bytesLoaded > timing.getNearlyDoneBytes() + surplus && timing.hasEnoughBytes(bytesLoaded);
     if (isNearlyDone && this.state < RequestState.NearlyDone) this.setState(RequestState.NearlyDone);
     else if (transport.isStreaming() && this.hasPendingSlices()) {
