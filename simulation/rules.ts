@@ -92,7 +92,10 @@ const quickStart: Rule = {
     }
     // A manifest comes from a host of its own: that takes one more connection, and one more answer.
     const trips = plan.service.kind === 'manifest' ? 8 : 6;
-    const due = time + 1 + (trips * delay + burst) / 1000;
+    // If the network only just carries the lowest format, playback would soon stop again without a reserve.
+    const isScarce = !isCarried(visit, 1.5 * getNeededRate(visit, LOWEST), end, end);
+    // The headers and the media come in answers of their own, and each may wait for a burst.
+    const due = time + (isScarce ? 2 : 1) + (trips * delay + 2 * burst) / 1000;
     return end > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
   },
 };
@@ -173,9 +176,10 @@ const presetBack: Rule = {
     const { looks, plan, presetHeight } = visit;
     const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
     const needed = 1.5 * getNeededRate(visit, preset);
-    // What a live stream has buffered is shown in its old quality.
+    // What a live stream has buffered is shown in its old quality, also after a pause.
+    const countPaused = (end: number) => looks.filter(({ time, isPaused }) => isPaused && time < end).length / 10;
     const getSince = ({ time, ahead }: Look) =>
-      time - 15 - 4 * plan.media.segmentSeconds - (plan.service.kind === 'recorded' ? 0 : ahead);
+      time - 15 - 4 * plan.media.segmentSeconds - (plan.service.kind === 'recorded' ? 0 : ahead + countPaused(time));
     // After a seek back, a live stream shows again what it had buffered.
     const seek = plan.actions.find(({ kind }) => kind === 'seek' && plan.service.kind !== 'recorded');
     const sought = looks.filter(({ time }) => seek && time < seek.time).at(-1);

@@ -39,6 +39,17 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     makePlan({ network: 2500, actions: [{ time: 10, kind: 'seek', value: 60 }], seconds: 40 }),
   ],
   [
+    'a seek back to a low picture, with much buffered',
+    [1, 0, 0.94, 3],
+    makePlan({
+      quality: 'hd720',
+      network: { 0: 15_000, 9: 600, 35: 15_000 },
+      segmentSeconds: 5,
+      actions: [{ time: 70, kind: 'seek', value: -60 }],
+      seconds: 95,
+    }),
+  ],
+  [
     'double speed',
     [2, 0, 0.82, 5],
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
@@ -158,6 +169,17 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     'live by manifest, just fast enough',
     [5, 0, 0.98, 1],
     makePlan({ service: manifest, network: 4868, segmentSeconds: 5, seconds: 40 }),
+  ],
+  [
+    'live, a drop, and then segments that are too small to be measured',
+    [1, 0, 0.92, 4],
+    makePlan({
+      service: live,
+      quality: 'large',
+      network: { 0: 2400, 15: 175, 25: 2400 },
+      size: 0.5,
+      segmentSeconds: 1,
+    }),
   ],
   [
     'live by manifest, a far server and a drop',
