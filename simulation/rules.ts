@@ -123,11 +123,16 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
 
 /**
  * Whether playback stops there because the network or the viewer's speed has just changed, which nobody knows in
- * advance. A lower format takes a second to be chosen, two answers for its headers and its media, and a second to
- * arrive. In its first 15 seconds, playback may have less than that buffered.
+ * advance. A lower format takes a second to be chosen, two answers for its headers and its media, and at least a second
+ * to arrive. In its first 15 seconds, playback may have less than that buffered.
  */
-function isSurprised({ looks, plan }: JudgedVisit, from: number): boolean {
-  const seconds = 2 + (4 * plan.network.delay) / 1000;
+function isSurprised(visit: JudgedVisit, from: number): boolean {
+  const { looks, plan } = visit;
+  // A recorded segment is fetched again from its beginning, so what has been played of it arrives first.
+  const { position } = looks.find(({ time }) => time >= from)!;
+  const playedSeconds = plan.service.kind === 'recorded' ? position % plan.media.segmentSeconds : 0;
+  const arrival = (playedSeconds * 125 * LOWEST.kbps * plan.media.size) / visit.getByteRate(from);
+  const seconds = 1 + Math.max(1, arrival) + (4 * plan.network.delay) / 1000;
   const rates = plan.actions.filter(({ kind }) => kind === 'rate').map(({ time }) => time);
   const change = [...listDrops(plan), ...rates].find((time) => time < from && from < time + seconds);
   const hasJustBegun = (time: number) =>

@@ -28,7 +28,7 @@ test.each<[string, number[], number, number]>([
 });
 
 test.each<[string, number[], number]>([
-  ['the last second tells of a drop', Array(15).fill(1000), 10_000],
+  ['the last half second tells of a drop', Array(15).fill(1000), 10_000],
   ['silence while an answer arrives is a drop, too', Array(15).fill(0), 0],
   ['so does a rise', Array(15).fill(50_000), 500_000],
 ])('while a video plays, %s', (_, bytesPerStep, byteRate) => {

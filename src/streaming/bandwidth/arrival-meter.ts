@@ -20,10 +20,7 @@ const BURST_MS = 30;
 /** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
-/**
- * Answers with fewer bytes than this say nothing about the speed of the network: they may arrive at once, in a few
- * packets.
- */
+/** Scripts with fewer bytes than this say nothing about the speed of the network: they may arrive in a few packets. */
 const TELLING_BYTES = 10_000;
 /** If data arrives this many times faster than before, the network has recovered, and older measurements are dropped. */
 const RECOVERY = 2;
@@ -124,7 +121,7 @@ export class ArrivalMeter {
   }
 
   /**
-   * Call when a whole segment of the picture has arrived, this many seconds after its first bytes. A small one may be
+   * Call when an answer with media of the picture has arrived, this many seconds after its first bytes. A small one may be
    * over before a time window ends, but shows how fast the network is at least. A longer one doesn't count: the network
    * may have changed since it began.
    */

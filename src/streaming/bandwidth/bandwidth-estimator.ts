@@ -103,14 +103,6 @@ export class BandwidthEstimator {
     return Math.max(transferRate, positiveOrOne(this.requestRateEstimator.getEstimate()));
   }
 
-  /**
-   * Bytes per second that the network carries right now. Answers that arrive very quickly can't be measured on their own.
-   * In that case, the long-term estimate counts.
-   */
-  getCurrentByteRate(): number {
-    return this.arrivals.getByteRate() || this.getPredictedByteRate();
-  }
-
   getBandwidthSnapshot(): BandwidthSnapshot {
     return {
       delay: this.getDelayEstimate(),

@@ -12,7 +12,8 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   return {
-    bandwidthEstimator: { arrivals, getCurrentByteRate: () => 1000, getDelayEstimate: () => 0 },
+    bandwidthEstimator: { arrivals, getDelayEstimate: () => 0 },
+    requestSizer: { getCurrentByteRate: () => 1000 },
     mediaSource: { mediaSource: {} },
     videoTrack: makeTrack(pictureAhead),
     audioTrack: makeTrack(soundAhead),

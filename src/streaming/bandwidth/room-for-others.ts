@@ -3,6 +3,8 @@ import type { LoaderContext } from '../loader-context';
 
 /** How many milliseconds a download is expected to take beside the media, for each second that it would take alone. */
 const SHARED_MS = 3000;
+/** The speed of the media counts again after this time: a network that has recovered carries the download sooner. */
+const MOST_SHARED_MS = 10_000;
 /**
  * A download may start if the buffered media lasts for this many times the download's time. With less, playback would
  * stop on a network that only just carries the media: what the download has cost is never made up for.
@@ -21,7 +23,7 @@ const PICTURE_PATIENCE_MS = 2000;
  * that. If the media then arrives more slowly for a while, the network doesn't count as slower.
  */
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
-  const { bandwidthEstimator, mediaSource, manifest, videoTrack, audioTrack, currentTime } = loader;
+  const { bandwidthEstimator, requestSizer, mediaSource, manifest, videoTrack, audioTrack, currentTime } = loader;
   const { arrivals } = bandwidthEstimator;
   // Until the first picture shows, other downloads are allowed only if no media is arriving or being decoded.
   if (loader.awaitsPicture) {
@@ -29,14 +31,15 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     const isComing = isRequested || videoTrack.buffered.getSecondsAfter(currentTime) > 0;
     return arrivals.isQuiet(isComing ? PICTURE_PATIENCE_MS : undefined);
   }
-  const seconds = bytes / bandwidthEstimator.getCurrentByteRate();
+  const seconds = bytes / requestSizer.getCurrentByteRate();
   // An earlier download may still be running.
   const restSeconds = Math.max(0, arrivals.othersEnd - nowMs()) / SHARED_MS;
   const isAmple = getSecondsLeft(loader) > LONG_ENOUGH * (seconds + restSeconds) + RESERVE_SECONDS;
-  const hasRoom = isAmple || mediaSource?.mediaSource.readyState === 'ended' || arrivals.isQuiet();
-  const delayMs = 1000 * bandwidthEstimator.getDelayEstimate();
-  if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + delayMs + SHARED_MS * seconds;
-  if (isAmple && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;
+  const isQuiet = !restSeconds && arrivals.isQuiet();
+  const hasRoom = isAmple || isQuiet || mediaSource?.mediaSource.readyState === 'ended';
+  const sharedMs = 1000 * bandwidthEstimator.getDelayEstimate() + Math.min(MOST_SHARED_MS, SHARED_MS * seconds);
+  if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + sharedMs;
+  if (isAmple && !manifest.isLive) arrivals.restEnd = Math.max(nowMs(), arrivals.restEnd) + 1000 * seconds;
   return hasRoom;
 }
 
@@ -46,9 +49,9 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
  * it is deducted.
  */
 function getSecondsLeft(loader: LoaderContext): number {
-  const { videoTrack, audioTrack, currentTime, bandwidthEstimator, manifest, formatSelector } = loader;
+  const { videoTrack, audioTrack, currentTime, bandwidthEstimator, requestSizer, manifest, formatSelector } = loader;
   const [picture, sound] = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));
-  const byteRate = bandwidthEstimator.getCurrentByteRate();
+  const byteRate = requestSizer.getCurrentByteRate();
   const soundSeconds = audioTrack.getExpectedBytes() / byteRate;
   const delay = bandwidthEstimator.getDelayEstimate();
   if (!manifest.isLive) return Math.min(picture - soundSeconds, sound) - delay;

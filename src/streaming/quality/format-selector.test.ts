@@ -28,11 +28,7 @@ function makeSelector(rates: number[], usableRate: number) {
   }
   const policy = new LoaderPolicy();
   const sizer = new RequestSizer(new BandwidthEstimator(new BandwidthEstimatorPolicy()), policy);
-  const estimates = [vi.spyOn(sizer, 'getUsableByteRate'), vi.spyOn(sizer.bandwidthEstimator, 'getPredictedByteRate')];
-  const setRate = (rate: number) => {
-    for (const estimate of estimates) estimate.mockReturnValue(rate);
-  };
-  setRate(usableRate);
+  const rate = vi.spyOn(sizer, 'getUsableByteRate').mockReturnValue(usableRate);
   const getStreamList = () => Object.values(streams);
   const getAverageSegmentDuration = () => 5;
   const allVideoHeaderRangesAdjacent = () => true;
@@ -46,7 +42,7 @@ function makeSelector(rates: number[], usableRate: number) {
   selector.buildFormatLadder(unconstrainedQualityConstraint);
   selector.selectAudioTrack();
   selector.currentAudio = selector.targetAudio;
-  return { selector, streams, setRate };
+  return { selector, streams, setRate: (value: number) => rate.mockReturnValue(value) };
 }
 
 const ladderIds = (selector: FormatSelector) => selector.ladder.map((format) => format.id);

@@ -240,11 +240,8 @@ export class FormatSelector {
 
   /** Bytes per second that the next media may need. That is more than the network carries if much is buffered. */
   private getAffordableByteRate(): number {
-    const { playbackRate, bandwidthEstimator } = this.requestSizer;
-    // Segments that are fetched while they are made arrive only as fast as that.
-    const isHeldBack = this.policy.subfragmentedFmp4;
-    const byteRate = isHeldBack ? bandwidthEstimator.getPredictedByteRate() : bandwidthEstimator.getCurrentByteRate();
-    return (byteRate / playbackRate) * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
+    const byteRate = this.requestSizer.getCurrentByteRate() / this.requestSizer.playbackRate;
+    return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
   }
 
   /** Bytes per second of the format and of the sound that is fetched beside it. */
@@ -276,7 +273,7 @@ export class FormatSelector {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     if (!this.targetVideo || !(this.isLowered() || bandwidthEstimator.arrivals.hasWindow)) return;
     const { info } = this.targetVideo;
-    const byteRate = bandwidthEstimator.getCurrentByteRate() / playbackRate;
+    const byteRate = this.requestSizer.getCurrentByteRate() / playbackRate;
     const lower = !this.isCarriedBy(byteRate, info) && this.findFormatBelow(info, byteRate);
     if (lower) this.switchTo(lower);
   }

@@ -21,7 +21,7 @@ export class LatePictureRule {
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(picture: PictureKind): MediaFormat | undefined {
-    const { formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
+    const { formatSelector, requestSizer, bandwidthEstimator, manifest, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
@@ -39,12 +39,13 @@ export class LatePictureRule {
     const neededSeconds = RESERVE_SECONDS + missingBytes / byteRate - segment.missingSeconds;
     if (neededSeconds < secondsLeft) return undefined;
 
-    // The headers of a lower format come first, in an answer of their own. The format then has to reach as far as the old
-    // one, and must keep ahead of playback from there on.
+    // The headers of a lower format come first, in an answer of their own, unless they are there already. The format then
+    // has to reach as far as the old one, and must keep ahead of playback from there on.
     const delay = requestSizer.playbackRate * bandwidthEstimator.getDelayEstimate();
     const getSeconds = (format: MediaFormat) => {
       const ratio = (formatSelector.getFormatByteRate(format) + soundRate) / byteRate;
-      return RESERVE_SECONDS + delay + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+      const answers = manifest.streams[format.id].isInitialized() ? 1 : 2;
+      return RESERVE_SECONDS + answers * delay + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
     };
     const quicker = formatSelector.ladder.filter(
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,

@@ -20,10 +20,12 @@ export class LivePicture implements PictureKind {
     return !policy.subfragmentedFmp4 && (awaitsPicture || videoTrack.requests[0].timing.bytesLoaded > 0);
   }
 
-  hasFirstSegment(): boolean {
+  /** The second segment may get another format. Then that stays for some seconds, or the picture would flicker. */
+  mayChoose(): boolean | undefined {
     const { bandwidthEstimator, lastSeekTime, videoTrack } = this.loader;
     // If that segment arrived too quickly to be measured, the network is fast, and the format stays.
-    return videoTrack.lastAnswerTime > lastSeekTime && bandwidthEstimator.arrivals.getByteRate() > 0;
+    const hasFirstSegment = videoTrack.lastAnswerTime > lastSeekTime && bandwidthEstimator.arrivals.getByteRate() > 0;
+    return hasFirstSegment && videoTrack.requests.length ? undefined : hasFirstSegment;
   }
 
   /** The more of the segment has arrived, the slower the network may be for the rest. */
@@ -50,11 +52,14 @@ export class LivePicture implements PictureKind {
     if (byteRate > formatSelector.getFormatByteRate(info)) formatSelector.rates.noteSegment(info, byteRate, 1);
   }
 
-  /** If segments are fetched by number, each request is sent after the last segment has arrived. */
+  /**
+   * If segments are fetched by number, each request is sent after the last segment has arrived. So is the second request
+   * of any live stream.
+   */
   getArrivingShare(): number {
-    const { bandwidthEstimator, manifest } = this.loader;
+    const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
-    if (!manifest.isManifestless || !Number.isFinite(shortestDelay)) return 1;
+    if (!(manifest.isManifestless || awaitsPicture) || !Number.isFinite(shortestDelay)) return 1;
     return Math.max(LEAST_SHARE, 1 - shortestDelay / manifest.getAverageSegmentDuration());
   }
 

@@ -15,8 +15,11 @@ export interface ArrivingSegment {
 export interface PictureKind {
   /** Whether an answer that is on its way shows the speed of the network. */
   isMeasurable(): boolean;
-  /** Whether the next request may use another format, although no picture shows yet. */
-  hasFirstSegment(): boolean;
+  /**
+   * Whether the next request may use another format, although no picture shows yet. If undefined, that depends on the
+   * time of the last switch.
+   */
+  mayChoose(): boolean | undefined;
   /** Bytes per second that the video needs at its beginning in this format, which is being fetched. */
   getStartByteRate(format: MediaFormat): number;
   /** Returns the segment that is arriving. Undefined if it can't be fetched again. */

@@ -60,7 +60,7 @@ export class PictureQuality {
     // Infinite once all media is there.
     formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
     formatSelector.arrivingShare = picture.getArrivingShare();
-    formatSelector.mayChoose = awaitsPicture ? picture.hasFirstSegment() : undefined;
+    formatSelector.mayChoose = awaitsPicture ? picture.mayChoose() : undefined;
     if (!this.isWatching()) return;
     const rule = awaitsPicture ? this.firstPicture : this.latePicture;
     if (!rule.findFormat(picture)) return;

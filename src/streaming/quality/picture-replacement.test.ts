@@ -38,10 +38,9 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     videoTrack: track,
     currentTime,
     formatSelector: { isCarriedBy: () => true },
-    requestSizer: { playbackRate: 1 },
+    requestSizer: { playbackRate: 1, getCurrentByteRate: () => arrivingRate },
     bandwidthEstimator: {
       getDelayEstimate: () => 0.1,
-      getCurrentByteRate: () => arrivingRate,
       arrivals: { getCapacity: () => arrivingRate },
     },
   };

@@ -30,7 +30,7 @@ export class PictureReplacement {
    * segment.
    */
   update(): void {
-    const { videoTrack: track, currentTime, policy, bandwidthEstimator } = this.loader;
+    const { videoTrack: track, currentTime, policy, requestSizer } = this.loader;
     const { representation } = track;
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
@@ -45,7 +45,7 @@ export class PictureReplacement {
     const lower = this.findLowerPictureStart();
     // A segment that is arriving is fetched to its end, unless an earlier one can be replaced by a better format. If
     // only a few of its bytes have arrived, the arriving segment may be replaced itself.
-    const cheapBytes = CHEAP_SECONDS * bandwidthEstimator.getCurrentByteRate();
+    const cheapBytes = CHEAP_SECONDS * requestSizer.getCurrentByteRate();
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? currentTime)) - TIME_TOLERANCE;
     const fetchedEnd = track.buffered.getFetchedEnd(position);
@@ -80,10 +80,10 @@ export class PictureReplacement {
    * network is too slow for the chosen format.
    */
   private findLowerPictureStart(): MediaTime {
-    const { videoTrack, formatSelector, requestSizer, bandwidthEstimator } = this.loader;
+    const { videoTrack, formatSelector, requestSizer } = this.loader;
     const { info } = videoTrack.representation;
     // With an older rate, segments would be begun and then given up as too late, again and again.
-    const byteRate = bandwidthEstimator.getCurrentByteRate() / requestSizer.playbackRate;
+    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
     const isCarried = formatSelector.isCarriedBy(byteRate, info);
     return isCarried ? this.findStart() : Number.POSITIVE_INFINITY;
   }
@@ -93,7 +93,7 @@ export class PictureReplacement {
     const { videoTrack, currentTime, bandwidthEstimator, requestSizer } = this.loader;
     const { index, info } = videoTrack.representation;
     const bufferedEnd = this.getBufferedEnd();
-    const byteRate = bandwidthEstimator.getCurrentByteRate();
+    const byteRate = requestSizer.getCurrentByteRate();
     for (let n = index.getSegmentNumberAt(currentTime) + 1; n <= index.getLastSegmentNumber(); n++) {
       const start = index.getSegmentStartTime(n);
       if (!(start + TIME_TOLERANCE < bufferedEnd)) break;

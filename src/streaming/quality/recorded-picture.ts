@@ -24,7 +24,7 @@ export class RecordedPicture implements PictureKind {
   }
 
   /** The first request fetches as much as the picture needs. */
-  hasFirstSegment(): boolean {
+  mayChoose(): boolean {
     return false;
   }
 

@@ -70,7 +70,7 @@ export class RequestExtent {
     // Video in a lower quality than allowed is requested segment by segment.
     const pictureSeconds = formatSelector.isLowered() ? Math.min(seconds, picture.duration || seconds) : seconds;
     // A smaller answer would be over before the next one begins, and nothing would arrive in between.
-    const waitBytes = bandwidthEstimator.getDelayEstimate() * bandwidthEstimator.getCurrentByteRate();
+    const waitBytes = bandwidthEstimator.getDelayEstimate() * requestSizer.getCurrentByteRate();
     return Math.max(MIN_SOUND_BYTES, waitBytes, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
   }
 

@@ -382,9 +382,8 @@ export class RequestScheduler {
 
   /** Whether the buffered media may run out before the whole answer has arrived. */
   private isDueSoon(info: SegmentRequestInfo): boolean {
-    const { bandwidthEstimator, currentTime } = this.loader;
-    const seconds =
-      bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / bandwidthEstimator.getPredictedByteRate();
+    const { bandwidthEstimator, requestSizer, currentTime } = this.loader;
+    const seconds = bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / requestSizer.getCurrentByteRate();
     return info.fragments[0].pieceStart - currentTime < DUE_SOON_FACTOR * seconds;
   }
 

@@ -33,6 +33,15 @@ export class RequestSizer {
     return rate * (1 - stallDiscount * unsteadiness);
   }
 
+  /**
+   * Bytes per second that the network carries right now. The long-term estimate counts if that can't be measured: answers
+   * may arrive very quickly, or only as fast as a live segment is made.
+   */
+  getCurrentByteRate(): number {
+    const measured = this.policy.subfragmentedFmp4 ? 0 : this.bandwidthEstimator.arrivals.getByteRate();
+    return measured || this.getUsableByteRate();
+  }
+
   getByteRatePerMediaSecond(): number {
     return this.getUsableByteRate() / this.playbackRate;
   }
