@@ -186,13 +186,18 @@ const presetBack: Rule = {
     const getSince = ({ time, ahead }: Look) =>
       time - 15 - 4 * plan.media.segmentSeconds - (plan.service.kind === 'recorded' ? 0 : ahead + countPaused(time));
     // After a seek back, a live stream shows again what it had buffered.
-    const seek = plan.actions.find(({ kind }) => kind === 'seek' && plan.service.kind !== 'recorded');
-    const sought = looks.filter(({ time }) => seek && time < seek.time).at(-1);
+    const seek = plan.actions.find(({ kind }) => kind === 'seek');
+    const isRecorded = plan.service.kind === 'recorded';
+    const sought = looks.filter(({ time }) => seek && !isRecorded && time < seek.time).at(-1);
     const oldEnd = sought ? sought.position + sought.ahead : 0;
+    // A recorded segment in which a seek ends, or that begins soon after it, can't be replaced in time.
+    const isFixed = ({ time, position }: Look) =>
+      isRecorded && !!seek && seek.time < time && time - (position % plan.media.segmentSeconds) < seek.time + 5;
     const late = looks.find(
       (look) =>
         look.isMoving &&
         look.height < presetHeight &&
+        !isFixed(look) &&
         getSince(look) > 0 &&
         !(sought && look.time > sought.time && look.position < oldEnd) &&
         !hasFault(visit, getSince(look) - 35, look.time) &&

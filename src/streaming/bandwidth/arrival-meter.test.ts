@@ -52,7 +52,7 @@ test.each<[string, number, number]>([
     meter.add(step);
     vi.advanceTimersByTime(100);
   }
-  meter.endAnswer(bytes, 0);
+  meter.endAnswer(bytes, 0, 0);
   expect(Math.round(meter.getByteRate())).toBe(byteRate);
 });
 

@@ -124,10 +124,11 @@ export class ArrivalMeter {
    * Call when an answer with media of the picture has arrived, this many seconds after its first bytes. A small one may be
    * over before a time window ends, but shows how fast the network is at least. A longer one doesn't count: the network
    * may have changed since it began.
+   * @param presumedRate counts if nothing could be measured since the last seek
    */
-  endAnswer(bytes: number, seconds: number): void {
+  endAnswer(bytes: number, seconds: number, presumedRate: number): void {
     const rate = bytes / (seconds + BURST_SECONDS);
-    if (1000 * seconds > LATEST_WINDOWS * WINDOW_MS || !(rate > this.getByteRate())) return;
+    if (1000 * seconds > LATEST_WINDOWS * WINDOW_MS || !(rate > (this.getByteRate() || presumedRate))) return;
     this.rates = [rate];
     this.hasWindow = true;
     this.startWindow();

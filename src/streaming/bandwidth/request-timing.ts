@@ -252,7 +252,9 @@ export class RequestTiming {
           (time - this.firstBytesTime) / 1000,
           seconds - this.bandwidthEstimator.getDelayEstimate(),
         );
-        this.bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, arrivalSeconds);
+        const { bandwidthEstimator } = this;
+        const presumedRate = bandwidthEstimator.getPredictedByteRate();
+        bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, arrivalSeconds, presumedRate);
       }
     }
     this.pastFirstBytes = false;

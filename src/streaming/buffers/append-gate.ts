@@ -93,7 +93,7 @@ export class AppendGate {
     if (!rebuffered || !horizon || currentTime < SEEK_BUFFER_SECONDS || height > LOW_QUALITY_HEIGHT) return false;
     const endsSoon =
       videoTrack.bufferedEndWithin(currentTime, horizon) || audioTrack.bufferedEndWithin(currentTime, horizon);
-    return endsSoon && (this.isMoreComing(videoTrack, audioTrack) || this.isMoreComing(audioTrack, videoTrack));
+    return endsSoon && !this.isEnoughQueued();
   }
 
   private isMoreComing(track: StreamTrack, other: StreamTrack): boolean {

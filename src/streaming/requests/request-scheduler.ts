@@ -383,7 +383,10 @@ export class RequestScheduler {
   /** Whether the buffered media may run out before the whole answer has arrived. */
   private isDueSoon(info: SegmentRequestInfo): boolean {
     const { bandwidthEstimator, requestSizer, currentTime } = this.loader;
-    const seconds = bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / requestSizer.getCurrentByteRate();
+    // Either rate may still come from a faster network: the predicted one from an earlier visit, the other from before a
+    // drop.
+    const byteRate = Math.min(bandwidthEstimator.getPredictedByteRate(), requestSizer.getCurrentByteRate());
+    const seconds = bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / byteRate;
     return info.fragments[0].pieceStart - currentTime < DUE_SOON_FACTOR * seconds;
   }
 
