@@ -182,6 +182,11 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live, a far server: each segment waits for its answer',
+    [2, 0, 0.8, 5],
+    makePlan({ service: live, network: 6000, delay: 350, segmentSeconds: 1, seconds: 40 }),
+  ],
+  [
     'live by manifest, a far server and a drop',
     [5.5, 0, 0.75, 5],
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
