@@ -182,6 +182,11 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live, segments that are much larger than declared',
+    [3.5, 0, 0.85, 2],
+    makePlan({ service: live, network: 3000, size: 2.5, segmentSeconds: 5, seconds: 30 }),
+  ],
+  [
     'live, a far server: each segment waits for its answer',
     [2, 0, 0.8, 5],
     makePlan({ service: live, network: 6000, delay: 350, segmentSeconds: 1, seconds: 40 }),
