@@ -167,8 +167,7 @@ export class BandwidthEstimator {
   addTransferTotals(seconds: number, bytes: number): void {
     this.totalSeconds += seconds || 0;
     this.totalBytes += bytes || 0;
-    // If a server was silent, that says nothing about the network.
-    if (bytes) this.arrivals.add(bytes);
+    this.arrivals.add(bytes || 0);
   }
 
   maybeStoreEstimate(): void {
