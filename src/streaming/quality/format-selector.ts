@@ -230,7 +230,9 @@ export class FormatSelector {
     }
     const audioRate = this.getAudioByteRate();
     const byteRate = this.getAffordableByteRate();
-    const keepBelow = byteRate / policy.downSwitchFactor - audioRate;
+    // Before a live picture shows, the best format isn't kept at any price: the page's scripts must load soon, too.
+    const keepFactor = this.mayChoose ? policy.upSwitchFactor : policy.downSwitchFactor;
+    const keepBelow = byteRate / keepFactor - audioRate;
     const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
     let index = Math.min(this.ladderIndex, last);
     while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;
