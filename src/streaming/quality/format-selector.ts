@@ -36,6 +36,8 @@ const CERTAIN_FACTOR = 2;
  * within fewer seconds than this.
  */
 const SPENDING_SECONDS = 10;
+/** If the page's scripts are about to load, the network must be this many times faster than usual for a format. */
+const SCRIPTS_FACTOR = 1.05;
 /** A quality that is shown for no longer than this looks like a fault. */
 const FLICKER_SECONDS = 1;
 
@@ -230,9 +232,8 @@ export class FormatSelector {
     }
     const audioRate = this.getAudioByteRate();
     const byteRate = this.getAffordableByteRate();
-    // Before a live picture shows, the best format isn't kept at any price: the page's scripts must load soon, too.
-    const keepFactor = this.mayChoose ? policy.upSwitchFactor : policy.downSwitchFactor;
-    const keepBelow = byteRate / keepFactor - audioRate;
+    // `mayChoose` is set for a live stream's second segment. The page's scripts load beside it.
+    const keepBelow = byteRate / (policy.downSwitchFactor * (this.mayChoose ? SCRIPTS_FACTOR : 1)) - audioRate;
     const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
     let index = Math.min(this.ladderIndex, last);
     while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;
