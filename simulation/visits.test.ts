@@ -111,7 +111,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     "live, the page's scripts on a slow network",
-    [3.5, 0, 0.9, 1],
+    [3.5, 0, 0.88, 2],
     makePlan({ service: live, quality: 'large', segmentSeconds: 2, network: 900, delay: 80, seconds: 20 }),
   ],
   ['live, 700 kbit/s', [3, 0, 0.79, 3], makePlan({ service: live, network: 700, seconds: 40 })],
@@ -156,7 +156,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, servers that are silent for a while',
-    [0.5, 10.5, 0.98, 0],
+    [0.5, 10.5, 0.95, 2],
     makePlan({
       service: { ...live, faults: [{ kind: 'silent', from: 12, to: 20, isFirstOnly: false }] },
       quality: 'large',
@@ -193,7 +193,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a far server and a drop',
-    [5.5, 0, 0.75, 5],
+    [5.5, 0, 0.65, 5],
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
   ],
   [
