@@ -144,7 +144,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back on a slow network',
-    [4.5, 1.7, 0.85, 4],
+    [4.5, 1.7, 0.84, 4],
     makePlan({
       service: manifest,
       quality: 'hd720',
