@@ -31,6 +31,8 @@ const SAFE_ITAGS = ['140', '134', '243'];
  * than they did. So the player chooses a lower format only if even this many times their speed isn't enough.
  */
 const CERTAIN_FACTOR = 2;
+/** If little is buffered, the network must be at least this many times faster than a format needs. */
+const FRESH_START_FACTOR = 1.2;
 /**
  * If more is buffered than necessary, a format may need more than the network carries. It must not use up the difference
  * within fewer seconds than this.
@@ -263,7 +265,8 @@ export class FormatSelector {
    * Undefined if `format` is the lowest.
    */
   findFormatBelow(format: MediaFormat, byteRate: number): MediaFormat | undefined {
-    const limit = byteRate / this.policy.upSwitchFactor - this.getAudioByteRate();
+    // With less than `upSwitchFactor`, the next choice would lower the format again.
+    const limit = byteRate / Math.max(FRESH_START_FACTOR, this.policy.upSwitchFactor) - this.getAudioByteRate();
     const lower = this.ladder.filter((other) => other.byteRate < format.byteRate).reverse();
     return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }
