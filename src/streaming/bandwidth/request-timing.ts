@@ -252,9 +252,8 @@ export class RequestTiming {
           (time - this.firstBytesTime) / 1000,
           seconds - this.bandwidthEstimator.getDelayEstimate(),
         );
-        const { bandwidthEstimator } = this;
-        const presumedRate = bandwidthEstimator.getPredictedByteRate();
-        bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, arrivalSeconds, presumedRate);
+        const presumedRate = this.bandwidthEstimator.getPredictedByteRate();
+        this.bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, arrivalSeconds, presumedRate);
       }
     }
     this.pastFirstBytes = false;
