@@ -12,8 +12,8 @@ import { type ServiceSettings, SimulatedService } from './service';
 export interface Action {
   /** Second of the visit. */
   time: number;
-  kind: 'pause' | 'play' | 'seek' | 'rate';
-  /** Where to seek, relative to the position, or the new speed. */
+  kind: 'pause' | 'play' | 'seek' | 'rate' | 'quality';
+  /** Where to seek, relative to the position, the new speed, or the height that the viewer has chosen. */
   value?: number;
 }
 
@@ -146,7 +146,10 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
       if (kind === 'pause') player.playback.pauseVideo();
       else if (kind === 'play') player.playback.playVideo();
       else if (kind === 'rate') player.setRate(value);
-      else player.seeking.seekTo(player.seeking.getCurrentTime() + value, true);
+      else if (kind === 'quality') {
+        player.videoData.userQualityConstraint = { minHeight: value, maxHeight: value, forced: true, reason: 'm' };
+        player.quality.applyQualityConstraint('m');
+      } else player.seeking.seekTo(player.seeking.getCurrentTime() + value, true);
     });
   }
   await clock.runUntil(1000 * plan.seconds);

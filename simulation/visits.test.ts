@@ -100,6 +100,30 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ['live, just begun', [4.5, 0, 0.98, 1], makePlan({ service: { ...live, age: 2 }, delay: 70, seconds: 20 })],
   ['live, a lost segment at the start', [3.5, 0, 0.98, 3], makePlan({ service: { ...live, lost: [96] }, seconds: 20 })],
   [
+    'live, a pause before the first picture',
+    [3.5, 0, 0.79, 3],
+    makePlan({
+      service: live,
+      network: 1200,
+      actions: [
+        { time: 1, kind: 'pause' },
+        { time: 1.5, kind: 'play' },
+      ],
+      seconds: 30,
+    }),
+  ],
+  [
+    'live, the viewer chooses a quality before the first picture',
+    [5, 0, 0.7, 2],
+    makePlan({
+      service: dvr,
+      flags: listedTimes,
+      network: 2000,
+      actions: [{ time: 1.5, kind: 'quality', value: 480 }],
+      seconds: 20,
+    }),
+  ],
+  [
     'live, twice as large as declared',
     [7, 0, 0.9, 2],
     makePlan({ service: live, size: 2, network: 5000, seconds: 50 }),

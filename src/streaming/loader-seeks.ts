@@ -31,7 +31,7 @@ export class LoaderSeeks {
     const { loader } = this;
     const { videoTrack, audioTrack, policy, manifest } = loader;
     if (loader.isDisposed()) return Promise.reject(new Error('The loader is disposed'));
-    if (videoTrack.headPending || audioTrack.headPending) return Promise.resolve(undefined);
+    if (this.isHeadUnknown()) return Promise.resolve(undefined);
 
     loader.detachIfMediaSourceClosed();
     loader.lastSeekTime = nowMs();
@@ -56,6 +56,12 @@ export class LoaderSeeks {
     if (manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(start, previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);
+  }
+
+  /** Whether the first segments of a live stream haven't arrived yet. Until then, no time in it is known. */
+  private isHeadUnknown(): boolean {
+    const { manifest, videoTrack, audioTrack } = this.loader;
+    return manifest.isManifestless && (videoTrack.headSequenceNumber === -1 || audioTrack.headSequenceNumber === -1);
   }
 
   private isBuffered(time: MediaTime, track = this.loader.videoTrack): boolean {
@@ -135,13 +141,12 @@ export class LoaderSeeks {
    * of a live stream have arrived.
    */
   canServeTime(time: number, strict: boolean): boolean {
-    const { videoTrack, audioTrack, mediaSource, manifest, policy } = this.loader;
+    const { videoTrack, audioTrack, mediaSource, policy } = this.loader;
     const videoBuffer = mediaSource?.videoBuffer;
     const audioBuffer = mediaSource?.audioBuffer;
     if (!videoBuffer || !audioBuffer) return false;
     if (!videoTrack.representation.isInitialized() || !audioTrack.representation.isInitialized()) return false;
-    const isHeadUnknown = videoTrack.headSequenceNumber === -1 || audioTrack.headSequenceNumber === -1;
-    if (strict && manifest.isManifestless && isHeadUnknown) return true;
+    if (strict && this.isHeadUnknown()) return true;
     const videoTime = this.getServableTime(videoTrack, time, videoBuffer, strict);
     if (Number.isNaN(videoTime)) return false;
     const audioTarget = policy.frameAccurateSeeks ? time : videoTime;
@@ -154,12 +159,7 @@ export class LoaderSeeks {
     loader.clearTracks();
     loader.subsegmentController?.setSubsegmentRepresentation(videoTrack.representation);
     const start = Math.max(videoTrack.processor.getNextMediaTime(), audioTrack.processor.getNextMediaTime());
-    for (const track of [videoTrack, audioTrack]) {
-      track.headPending = true;
-      track.headSequenceNumber = -1;
-      track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
-      track.processor.pendingStartTime = track.headStartTime = start;
-    }
+    this.beginAtHead(start);
     for (const { index } of manifest.getStreamList()) {
       if (index instanceof SegmentListIndex) index.segments = [];
     }
@@ -168,6 +168,21 @@ export class LoaderSeeks {
     loader.seeking = true;
     loader.pumpSoonTimer.startTimerIfIdle();
     return start + HEAD_MARGIN_SECONDS;
+  }
+
+  /** Makes both tracks begin with the newest live segment. Its media will play from `start` on. */
+  private beginAtHead(start: MediaTime): void {
+    for (const track of [this.loader.videoTrack, this.loader.audioTrack]) {
+      track.headPending = true;
+      track.headSequenceNumber = -1;
+      track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
+      track.processor.pendingStartTime = track.headStartTime = start;
+    }
+  }
+
+  /** Call when all requests were dropped. If the first live segments hadn't arrived yet, asks for the newest ones again. */
+  restartIfHeadUnknown(): void {
+    if (this.isHeadUnknown()) this.beginAtHead(0);
   }
 
   setLiveReadahead(segments: number, allowableDriftSeconds: number, headMffaMs: number): void {

@@ -268,6 +268,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.detachMediaSource();
     this.videoTrack.buffered.detach();
     this.audioTrack.buffered.detach();
+    this.seeks.restartIfHeadUnknown();
   }
 
   clearTracks(): void {
@@ -362,7 +363,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   }
 
   /**
-   * Seeks to `target`, and resolves with it. Resolves with undefined while the first live segment hasn't arrived.
+   * Seeks to `target`, and resolves with it. Resolves with undefined while the first live segments haven't arrived.
    * Rejects if the loader is disposed.
    */
   seek(target: MediaTime): Promise<MediaTime | undefined> {

@@ -46,12 +46,15 @@ export class ShownFormat {
     // During a seek, the old picture stays on the screen, and so does its format.
     if (element.isSeeking() && !hasNewPicture && !isBeginning) return;
     const previous = this.get();
-    const appended = resources.loader?.videoTrack?.appendedFormats;
-    if (appended) {
+    const track = resources.loader?.videoTrack;
+    if (track) {
+      const appended = track.appendedFormats;
       const time = element.getCurrentTime();
       const boundary = appended.getNextBoundary(time);
       const next = boundary < time + PICTURE_LEAD ? appended.getFormatAt(boundary) : undefined;
-      const current = appended.getFormatAt(time) ?? (isBeginning ? appended.getFormatAt(boundary) : undefined);
+      // The first media may still wait for its init segment to be appended.
+      const getFirst = () => appended.getFormatAt(boundary) ?? track.processor.peekFirstOutput()?.info.stream.info;
+      const current = appended.getFormatAt(time) ?? (isBeginning ? getFirst() : undefined);
       if (current) this.choose([current, next, this.format, ...appended.getFormats()]);
       if (!element.isPaused()) this.followAfter((boundary - time) / (element.getPlaybackRate() || 1));
     } else if (!videoData.formatSet?.isAdaptive() && element.getReadyState() >= HAVE_CURRENT_DATA) {
