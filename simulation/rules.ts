@@ -1,3 +1,4 @@
+import { type QualityName, qualityHeights } from '../src/media/quality-names';
 import type { SimulatedFormat } from './media';
 import { pictureFormats, soundFormat } from './media';
 import type { Look, VisitPlan, VisitReport } from './visit';
@@ -16,9 +17,11 @@ interface Rule {
   find(visit: JudgedVisit): string[];
 }
 
+type ToldQuality = VisitReport['told'][number];
+
 const LOWEST = pictureFormats[0]!;
-/** Viewers don't notice shorter stops. */
-const STOP_SECONDS = 0.2;
+/** Viewers don't notice shorter stops. This is between two looks, so that rounding doesn't decide about one of 0.2 s. */
+const STOP_SECONDS = 0.25;
 
 const at = (time: number, text: string) => `second ${time.toFixed(1)}: ${text}`;
 
@@ -90,12 +93,12 @@ const quickStart: Rule = {
       bytes -= visit.getByteRate(time) / 10;
       time += 0.1;
     }
-    // A manifest comes from a host of its own: that takes one more connection, and one more answer.
-    const trips = plan.service.kind === 'manifest' ? 8 : 6;
+    // The headers and the media come in answers of their own, and each may wait for a burst. A manifest comes from a host
+    // of its own: that takes one more connection, and one more answer.
+    const [trips, answers] = plan.service.kind === 'manifest' ? [8, 3] : [6, 2];
     // If the network only just carries the lowest format, playback would soon stop again without a reserve.
     const isScarce = !isCarried(visit, 1.5 * getNeededRate(visit, LOWEST), end, end);
-    // The headers and the media come in answers of their own, and each may wait for a burst.
-    const due = time + (isScarce ? 2 : 1) + (trips * delay + 2 * burst) / 1000;
+    const due = time + (isScarce ? 2 : 1) + (trips * delay + answers * burst) / 1000;
     return end > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
   },
 };
@@ -133,8 +136,13 @@ function isSurprised(visit: JudgedVisit, from: number): boolean {
   const playedSeconds = plan.service.kind === 'recorded' ? position % plan.media.segmentSeconds : 0;
   const arrival = (playedSeconds * 125 * LOWEST.kbps * plan.media.size) / visit.getByteRate(from);
   const seconds = 1 + Math.max(1, arrival) + (4 * plan.network.delay) / 1000;
-  const rates = plan.actions.filter(({ kind }) => kind === 'rate').map(({ time }) => time);
-  const change = [...listDrops(plan), ...rates].find((time) => time < from && from < time + seconds);
+  const isRecent = (time: number) => time < from && from < time + seconds;
+  const listTimes = (wanted: string) => plan.actions.filter(({ kind }) => kind === wanted).map(({ time }) => time);
+  // After a seek, playback has gone on at once, but little was buffered there.
+  const seek = listTimes('seek').find(isRecent) ?? Number.POSITIVE_INFINITY;
+  const sinceSeek = looks.filter(({ time }) => seek + 0.3 < time && time < from);
+  if (sinceSeek.length && sinceSeek[0]!.ahead < seconds && sinceSeek.every(({ isMoving }) => isMoving)) return true;
+  const change = [...listDrops(plan), ...listTimes('rate')].find(isRecent);
   const hasJustBegun = (time: number) =>
     looks.some((look) => !look.isMoving && !look.isPaused && time - 15 < look.time && look.time <= time);
   return change !== undefined && hasJustBegun(change);
@@ -207,14 +215,24 @@ const presetBack: Rule = {
   },
 };
 
-/** Whether the picture at this time belongs to a segment whose rest was fetched in another format, after a drop. */
-function isGivenUp({ looks, requests }: JudgedVisit, time: number): boolean {
-  const shown = looks.find((look) => look.time > time);
-  const itag = pictureFormats.find(({ height }) => height === shown?.height)?.itag;
+/** Whether the quality belongs to a segment whose rest was fetched in another format, after a drop. */
+function isGivenUp({ requests }: JudgedVisit, { quality, time }: ToldQuality): boolean {
+  const height = qualityHeights[quality as QualityName];
+  const itag = pictureFormats.find((format) => format.height === height)?.itag;
   return requests.some(
     ({ url, isCancelled, endTime }) =>
       isCancelled && url.searchParams.get('itag') === String(itag) && Math.abs(endTime / 1000 - time) < 15,
   );
+}
+
+/** The speed for which the picture at this time was fetched. The viewer may have changed it since. */
+function getFetchedSpeed(visit: JudgedVisit, time: number): number {
+  const { looks, plan } = visit;
+  const change = plan.actions.find(({ kind }) => kind === 'rate')?.time ?? Number.POSITIVE_INFINITY;
+  const last = looks.filter((look) => look.time < Math.min(change, time)).at(-1);
+  const shown = looks.find((look) => look.time > time);
+  const isOlder = !!last && !!shown && shown.position < last.position + last.ahead;
+  return getSpeed(visit, isOlder ? last.time : time);
 }
 
 const noFlicker: Rule = {
@@ -223,16 +241,18 @@ const noFlicker: Rule = {
     const { looks, plan, told } = visit;
     const start = looks.find(({ isMoving }) => isMoving)?.time ?? Number.POSITIVE_INFINITY;
     return told
-      .filter(({ time }, i) => {
+      .filter((shown, i) => {
+        const { time } = shown;
         const next = told[i + 1];
         if (!i || !next || hasFault(visit, 0, time)) return false;
         // The shortest segments last a second. One alone may be a step to another quality, but not to and fro.
         const isBack = next.quality === told[i - 1]!.quality;
-        if (next.time - time > (isBack ? 1.1 : 0.9)) return false;
+        const seconds = ((next.time - time) * getSpeed(visit, time)) / getFetchedSpeed(visit, time);
+        if (seconds > (isBack ? 1.1 : 0.9)) return false;
         // After a stop or a jump, only the rest of a segment may be shown.
         const isNear = (other: { time: number }) => other.time > time - 0.2 && other.time < next.time + 0.2;
         const isBroken = plan.actions.some(isNear) || looks.some((look) => !look.isMoving && isNear(look));
-        return time < start || !(isBroken || isGivenUp(visit, time));
+        return time < start || !(isBroken || isGivenUp(visit, shown));
       })
       .map(({ time, quality }) => at(time, `${quality} for less than a second`));
   },

@@ -17,6 +17,8 @@ export interface Span {
 
 /** Two groups that are this close to each other are played without a pause. */
 const JOIN_SECONDS = 0.1;
+/** Browsers decode frames this many seconds ahead. Newer frames replace only those behind them. */
+const DECODED_SECONDS = 0.3;
 
 /** The media in a source buffer. Replaces old frames as browsers do: with a key frame, all that depend on it go. */
 export class BufferedFrames {
@@ -44,7 +46,7 @@ export class BufferedFrames {
     const from = group.end;
     for (const old of [...this.groups]) {
       if (old === group || old.end <= from + 0.001 || old.start >= end - 0.001) continue;
-      const isPlayed = old.start <= playedTime && playedTime < old.end;
+      const isPlayed = old.start <= playedTime && playedTime < old.end && from < playedTime + DECODED_SECONDS;
       if (isPlayed && old.height && !this.decoding) this.decoding = { ...old };
       const rest = old.height ? [] : [{ ...old, start: end }].filter((part) => part.end > part.start);
       this.groups.splice(this.groups.indexOf(old), 1, ...rest);

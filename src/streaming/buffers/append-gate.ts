@@ -50,7 +50,8 @@ export class AppendGate {
     };
     const byteRate = measuredRate || this.getPresumedByteRate();
     const carried = byteRate / (getRate(videoTrack) + getRate(audioTrack));
-    const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;
+    const delay = bandwidthEstimator.getDelayEstimate();
+    const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : delay;
     const isLowerableStart = !this.loader.currentTime && formatSelector.ladderIndex > 0;
     const seconds = isLowerableStart ? START_BUFFER_SECONDS : SEEK_BUFFER_SECONDS;
     return this.getSecondsLeft() >= Math.max(reserve, seconds * (1 - RELIABLE_SHARE * carried));

@@ -42,10 +42,15 @@ export class LatePictureRule {
     // The headers of a lower format come first, in an answer of their own, unless they are there already. The format then
     // has to reach as far as the old one, and must keep ahead of playback from there on.
     const delay = requestSizer.playbackRate * bandwidthEstimator.getDelayEstimate();
+    // A segment that is larger than usual is so in each format.
+    const size = Math.max(1, segment.byteRate / formatSelector.getFormatByteRate(fetched));
+    const soundRatio = soundRate / byteRate;
     const getSeconds = (format: MediaFormat) => {
-      const ratio = (formatSelector.getFormatByteRate(format) + soundRate) / byteRate;
+      const ratio = (size * formatSelector.getFormatByteRate(format)) / byteRate;
       const answers = manifest.streams[format.id].isInitialized() ? 1 : 2;
-      return RESERVE_SECONDS + answers * delay + segment.seconds * ratio - segment.missingSeconds * Math.min(1, ratio);
+      // What is missing of the old format plays while it arrives in the new one, together with its sound.
+      const saved = segment.missingSeconds * Math.min(1 - soundRatio, ratio);
+      return RESERVE_SECONDS + answers * delay + segment.seconds * ratio - saved;
     };
     const quicker = formatSelector.ladder.filter(
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,

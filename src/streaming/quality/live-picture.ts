@@ -67,9 +67,9 @@ export class LivePicture implements PictureKind {
    * The next segment is needed as a whole before the buffered media runs out. After a seek back, buffered segments are
    * fetched again, and each must arrive before playback reaches it.
    */
-  getReserveSeconds(): number {
+  getReserveSeconds(secondsLeft: number): number {
     const { currentTime, manifest, videoTrack } = this.loader;
-    const fetchedAgain = videoTrack.buffered.getPlayableEnd(currentTime) - videoTrack.processor.getNextMediaTime();
+    const fetchedAgain = currentTime + secondsLeft - videoTrack.processor.getNextMediaTime();
     return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 

@@ -56,7 +56,8 @@ export class PictureQuality {
     const { picture, loader } = this;
     const { awaitsPicture, formatSelector, audioTrack } = loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
-    const spareSeconds = this.gate.getSecondsLeft() - picture.getReserveSeconds();
+    const secondsLeft = this.gate.getSecondsLeft();
+    const spareSeconds = secondsLeft - picture.getReserveSeconds(secondsLeft);
     // Infinite once all media is there.
     formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
     formatSelector.arrivingShare = picture.getArrivingShare();

@@ -54,7 +54,9 @@ export class RecordedPicture implements PictureKind {
     }
     // Some answers can be read only once they have arrived as a whole. Until then, nothing of them can be played.
     const isWhole = !request.isStreamingTransport();
-    const position = info.range.start + (isWhole ? 0 : timing.bytesLoaded);
+    // Data that has arrived may not be passed on yet. If that is the end of a segment, nothing is fetched again.
+    const passedOn = isWhole ? 0 : (request.slicer?.consumed ?? 0);
+    const position = info.range.start + passedOn;
     const [piece] = representation.getFragmentsInRange(last.sliceFragmentInfo(position - last.range!.start, 0, false));
     // Browsers wouldn't show what replaces the segment with which the picture begins.
     if (awaitsPicture && piece.isSameFragment(lastAppended)) return undefined;
@@ -64,7 +66,7 @@ export class RecordedPicture implements PictureKind {
       return { byteRate, missingBytes: info.range.length - timing.bytesLoaded, seconds: duration, missingSeconds: 0 };
     }
     const byteRate = range!.length / duration;
-    const missingBytes = range!.length - offset;
+    const missingBytes = Math.max(0, range!.length - offset - (timing.bytesLoaded - passedOn));
     return { byteRate, missingBytes, seconds: duration, missingSeconds: missingBytes / byteRate };
   }
 
