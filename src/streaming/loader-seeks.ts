@@ -90,7 +90,8 @@ export class LoaderSeeks {
   /** Returns the time from which the track has media or will fetch it. */
   private seekTrack(track: StreamTrack, time: number): number {
     if (!track.representation.isInitialized()) {
-      if (time !== 0) track.dropAllRequests();
+      // If the queued media were kept, it might wait for its rest, which was dropped, and nothing after it could play.
+      if (time !== 0) track.clearTrack();
       return time;
     }
     const buffer = this.loader.getSourceBuffer(track);
