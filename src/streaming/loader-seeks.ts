@@ -74,9 +74,7 @@ export class LoaderSeeks {
    */
   private planSyncSeek(start: MediaTime, previousNumber: number | undefined): void {
     const { loader } = this;
-    const { videoTrack, audioTrack } = loader;
-    const isHeadKnown = videoTrack.headSequenceNumber !== -1 && audioTrack.headSequenceNumber !== -1;
-    if (this.isBuffered(start) && isHeadKnown) loader.syncSeekPending = false;
+    if (this.isBuffered(start)) loader.syncSeekPending = false;
     else if (this.leadsToUnknownMedia(previousNumber)) loader.syncSeekPending = true;
   }
 
