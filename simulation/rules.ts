@@ -45,9 +45,9 @@ function isCarried(visit: JudgedVisit, byteRate: number, from: number, to: numbe
 const hasFault = ({ plan }: JudgedVisit, from: number, to: number) =>
   plan.service.lost.length > 0 || plan.service.faults.some((fault) => fault.from < to && fault.to > from);
 
-/** Lists the seconds at which the network becomes less than half as fast. */
+/** Lists the seconds at which the network becomes slower by more than a quarter. */
 const listDrops = ({ network: { speeds } }: VisitPlan) =>
-  speeds.filter(({ kbps }, i) => i > 0 && kbps < speeds[i - 1]!.kbps / 2).map(({ from }) => from);
+  speeds.filter(({ kbps }, i) => i > 0 && kbps < 0.75 * speeds[i - 1]!.kbps).map(({ from }) => from);
 
 export interface Stop {
   from: number;
@@ -72,13 +72,20 @@ export function listStops({ looks, plan }: Pick<JudgedVisit, 'looks' | 'plan'>):
   return stops;
 }
 
+/** When the player can know that a live stream which has just begun has its first segment. */
+function getFirstMadeTime({ media: { segmentSeconds }, service: { age, kind } }: VisitPlan): number {
+  const madeTime = kind === 'recorded' ? 0 : Math.max(0, segmentSeconds - age);
+  // The manifest is fetched again after the length of a segment.
+  return madeTime && madeTime + segmentSeconds;
+}
+
 const quickStart: Rule = {
   name: 'The first picture comes as soon as the network allows',
   find(visit) {
     const { looks, plan } = visit;
     const first = looks.find(({ isMoving }) => isMoving);
     const end = first?.time ?? plan.seconds;
-    if (hasFault(visit, 0, end) || plan.service.age < 10 * plan.media.segmentSeconds) return [];
+    if (hasFault(visit, 0, end)) return [];
     const format = pictureFormats.find(({ height }) => height === first?.height) ?? LOWEST;
     const seconds =
       plan.service.kind === 'recorded' ? Math.min(4, plan.media.segmentSeconds) : plan.media.segmentSeconds;
@@ -88,7 +95,7 @@ const quickStart: Rule = {
     const drops = listDrops(plan).filter((drop) => drop < end);
     // After a pause or a seek, the picture is another one.
     const actions = plan.actions.map(({ time: acted }) => acted).filter((acted) => acted < end);
-    let time = Math.max(0, ...drops, ...actions);
+    let time = Math.max(getFirstMadeTime(plan), ...drops, ...actions);
     while (bytes > 0 && time < plan.seconds) {
       bytes -= visit.getByteRate(time) / 10;
       time += 0.1;
@@ -99,7 +106,8 @@ const quickStart: Rule = {
     // If the network only just carries the lowest format, playback would soon stop again without a reserve.
     const isScarce = !isCarried(visit, 1.5 * getNeededRate(visit, LOWEST), end, end);
     const due = time + (isScarce ? 2 : 1) + (trips * delay + answers * burst) / 1000;
-    return end > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
+    // The visit is looked at every tenth of a second.
+    return end - 0.1 > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
   },
 };
 
@@ -131,21 +139,27 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
  */
 function isSurprised(visit: JudgedVisit, from: number): boolean {
   const { looks, plan } = visit;
-  // A recorded segment is fetched again from its beginning, so what has been played of it arrives first.
+  // A recorded segment is fetched again from its beginning, so what has been played of it arrives first. A live segment
+  // can't be played before all of it has arrived.
+  const { segmentSeconds, size } = plan.media;
   const { position } = looks.find(({ time }) => time >= from)!;
-  const playedSeconds = plan.service.kind === 'recorded' ? position % plan.media.segmentSeconds : 0;
-  const arrival = (playedSeconds * 125 * LOWEST.kbps * plan.media.size) / visit.getByteRate(from);
+  const uselessSeconds = plan.service.kind === 'recorded' ? position % segmentSeconds : segmentSeconds;
+  const arrival = (uselessSeconds * 125 * LOWEST.kbps * size) / visit.getByteRate(from);
   const seconds = 1 + Math.max(1, arrival) + (4 * plan.network.delay) / 1000;
-  const isRecent = (time: number) => time < from && from < time + seconds;
+  // While one of the page's scripts arrives beside the media, nobody knows how fast the network is.
+  const getKnownTime = (time: number) =>
+    Math.max(time, ...visit.scripts.filter((load) => load.from < time + 1 && time < load.to).map(({ to }) => to));
+  const isRecent = (time: number) => time < from && from < getKnownTime(time) + seconds;
   const listTimes = (wanted: string) => plan.actions.filter(({ kind }) => kind === wanted).map(({ time }) => time);
   // After a seek, playback has gone on at once, but little was buffered there.
   const seek = listTimes('seek').find(isRecent) ?? Number.POSITIVE_INFINITY;
   const sinceSeek = looks.filter(({ time }) => seek + 0.3 < time && time < from);
   if (sinceSeek.length && sinceSeek[0]!.ahead < seconds && sinceSeek.every(({ isMoving }) => isMoving)) return true;
-  const change = [...listDrops(plan), ...listTimes('rate')].find(isRecent);
+  // At double speed, what is buffered lasts half as long.
+  if (listTimes('rate').some(isRecent)) return true;
   const hasJustBegun = (time: number) =>
     looks.some((look) => !look.isMoving && !look.isPaused && time - 15 < look.time && look.time <= time);
-  return change !== undefined && hasJustBegun(change);
+  return listDrops(plan).some((time) => isRecent(time) && hasJustBegun(time));
 }
 
 const noStops: Rule = {
@@ -176,9 +190,13 @@ const noHang: Rule = {
 
 const inStep: Rule = {
   name: 'The picture belongs to the sound',
-  find({ looks }) {
-    // Segments of picture and sound needn't end at exactly the same time.
-    const apart = looks.find((look) => look.isMoving && Math.abs(look.segment - look.heardSegment) > 1);
+  find({ looks, plan }) {
+    const isBetween = (n: number, { segment, heardSegment }: Look) =>
+      Math.min(segment, heardSegment) <= n && n <= Math.max(segment, heardSegment);
+    // Segments of picture and sound needn't end at exactly the same time, and a lost one is in neither.
+    const getDistance = (look: Look) =>
+      Math.abs(look.segment - look.heardSegment) - plan.service.lost.filter((n) => isBetween(n, look)).length;
+    const apart = looks.find((look) => look.isMoving && getDistance(look) > 1);
     return apart ? [at(apart.time, `segment ${apart.segment} is shown with the sound of ${apart.heardSegment}`)] : [];
   },
 };
@@ -245,13 +263,18 @@ const noFlicker: Rule = {
         const { time } = shown;
         const next = told[i + 1];
         if (!i || !next || hasFault(visit, 0, time)) return false;
+        const speed = getSpeed(visit, time);
+        const seconds = ((next.time - time) * speed) / getFetchedSpeed(visit, time);
         // The shortest segments last a second. One alone may be a step to another quality, but not to and fro.
+        const isShortest = (next.time - time) * speed < 1.1;
         const isBack = next.quality === told[i - 1]!.quality;
-        const seconds = ((next.time - time) * getSpeed(visit, time)) / getFetchedSpeed(visit, time);
-        if (seconds > (isBack ? 1.1 : 0.9)) return false;
-        // After a stop or a jump, only the rest of a segment may be shown.
+        if (seconds > 0.9 && !(isBack && isShortest)) return false;
+        // After a stop or a jump, only the rest of a segment may be shown, and that in two qualities.
         const isNear = (other: { time: number }) => other.time > time - 0.2 && other.time < next.time + 0.2;
-        const isBroken = plan.actions.some(isNear) || looks.some((look) => !look.isMoving && isNear(look));
+        const segment = looks.find((look) => look.time >= time)?.segment;
+        const isInSegment = (look: Look) => look.segment === segment && look.time < next.time;
+        const isBroken =
+          plan.actions.some(isNear) || looks.some((look) => !look.isMoving && (isNear(look) || isInSegment(look)));
         return time < start || !(isBroken || isGivenUp(visit, shown));
       })
       .map(({ time, quality }) => at(time, `${quality} for less than a second`));
@@ -273,13 +296,11 @@ const fewRepeats: Rule = {
       const key = `${isPicture ? 'picture' : 'sound'} ${place}`;
       if (place) times.set(key, [...(times.get(key) ?? []), time / 1000]);
     }
-    // If the speed of the network changes a lot meanwhile, the segment is needed in yet another format.
-    const { speeds } = visit.plan.network;
-    const changes = speeds.filter(({ kbps }, i) => i > 0 && Math.abs(Math.log2(kbps / speeds[i - 1]!.kbps)) > 1);
-    const countChanges = (from: number, to: number) =>
-      changes.filter((change) => from < change.from && change.from < to).length;
+    // If the network has become slower since the segment before, it is needed in yet another format.
+    const countDrops = (from: number, to: number) =>
+      listDrops(visit.plan).filter((drop) => from - visit.plan.media.segmentSeconds < drop && drop < to).length;
     return [...times]
-      .filter(([, all]) => all.length > 3 + countChanges(all[0]!, all.at(-1)!))
+      .filter(([, all]) => all.length > 3 + countDrops(all[0]!, all.at(-1)!))
       .map(([key, all]) => `${key}: requested ${all.length} times`);
   },
 };

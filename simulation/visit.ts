@@ -5,7 +5,7 @@ import { SimulatedClock } from './clock';
 import { Dice } from './dice';
 import { type MediaSettings, SimulatedMedia } from './media';
 import { type NetworkSettings, SimulatedNetwork } from './network';
-import { loadScripts } from './page-scripts';
+import { loadScripts, type ScriptLoad } from './page-scripts';
 import type { PlayerScript } from './player-script';
 import { type ServiceSettings, SimulatedService } from './service';
 
@@ -54,7 +54,9 @@ export interface VisitReport {
   errors: { time: number; code: string; isFatal: boolean }[];
   requests: SentRequest[];
   states: { time: number; state: string }[];
-  /** When the page's other scripts have loaded. */
+  /** How the page's other scripts were loaded. */
+  scripts: ScriptLoad[];
+  /** When all of them have loaded. */
   scriptsTime: number;
 }
 
@@ -89,6 +91,7 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
     errors: [],
     requests: page.requests.sent,
     states: [],
+    scripts: [],
     scriptsTime: plan.seconds,
   };
   const seconds = () => clock.now / 1000;
@@ -118,7 +121,10 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
     'loadeddata',
     () => {
       const hasRoomFor = (bytes: number) => player.resources.loader?.grantRoomFor(bytes) !== false;
-      loadScripts(clock, network, hasRoomFor, () => (report.scriptsTime = seconds()));
+      loadScripts(clock, network, hasRoomFor, (load, isLast) => {
+        report.scripts.push(load);
+        if (isLast) report.scriptsTime = load.to;
+      });
     },
     { once: true },
   );

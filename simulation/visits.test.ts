@@ -190,6 +190,46 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live, no network for a while before the first picture',
+    [28.5, 0, 0.8, 2],
+    makePlan({ service: live, quality: 'large', network: { 0: 1500, 1: 0, 26: 1500 }, segmentSeconds: 5, seconds: 40 }),
+  ],
+  [
+    'live, no network for 20 seconds, and then a server that answers late',
+    [1.5, 19.5, 0.85, 7],
+    makePlan({
+      seed: 5008512,
+      service: { ...live, age: 1777.3, faults: [{ kind: 'late', from: 46.2, to: 54.5, isFirstOnly: true }] },
+      network: { 0: 5356, 32.3: 0, 52.02: 5356 },
+      delay: 83,
+      burst: 59,
+      segmentSeconds: 1,
+      smallest: 0.506,
+      sizes,
+      seconds: 70,
+    }),
+  ],
+  [
+    "live by manifest, a seek back while a lower quality's headers arrive",
+    [5, 0, 0.95, 6],
+    makePlan({
+      seed: 6,
+      service: { ...manifest, age: 243 },
+      quality: 'hd720',
+      network: { 0: 645, 27.5: 0, 36.5: 645 },
+      segmentSeconds: 10,
+      size: 0.8,
+      smallest: 0.5,
+      actions: [{ time: 36.3, kind: 'seek', value: -25 }],
+      seconds: 80,
+    }),
+  ],
+  [
+    'live by manifest, not begun yet',
+    [6, 0, 0.98, 1],
+    makePlan({ service: { ...manifest, age: 0 }, segmentSeconds: 5, seconds: 25 }),
+  ],
+  [
     'live by manifest, just fast enough',
     [5, 0, 0.98, 1],
     makePlan({ service: manifest, network: 4868, segmentSeconds: 5, seconds: 40 }),
@@ -222,7 +262,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, longer segments than announced, and a seek on a slow network',
-    [2, 0, 0.87, 3],
+    [2, 0, 0.87, 4],
     makePlan({
       service: manifest,
       segmentSeconds: 1,
