@@ -52,7 +52,8 @@ export class LoaderSeeks {
     loader.currentTime = manifest.isDynamic && !this.isBuffered(start) ? start : target;
     loader.seeking = true;
     loader.awaitsPicture = true;
-    loader.bandwidthEstimator.arrivals.restart();
+    // In buffered media, playback goes on with the running requests, so the measured speed still counts.
+    if (!this.isBuffered(target)) loader.bandwidthEstimator.arrivals.restart();
     if (manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(start, previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);
@@ -87,14 +88,15 @@ export class LoaderSeeks {
 
   /** Returns the time from which the track has media or will fetch it. */
   private seekTrack(track: StreamTrack, time: number): number {
+    const buffer = this.loader.getSourceBuffer(track);
+    const servable = buffer ? this.getServableTime(track, time, buffer) : track.getQueuedStartTime(time);
+    if (!Number.isNaN(servable)) return servable;
+    // The headers of a newly chosen format may be missing.
     if (!track.representation.isInitialized()) {
       // If the queued media were kept, it might wait for its rest, which was dropped, and nothing after it could play.
       if (time !== 0) track.clearTrack();
       return time;
     }
-    const buffer = this.loader.getSourceBuffer(track);
-    const servable = buffer ? this.getServableTime(track, time, buffer) : track.getQueuedStartTime(time);
-    if (!Number.isNaN(servable)) return servable;
 
     const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
     if (track.isQueuedAt(bufferedEnd)) return time;

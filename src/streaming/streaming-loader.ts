@@ -139,6 +139,9 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.requestSizer = new RequestSizer(bandwidthEstimator, policy);
     this.formatSelector = new FormatSelector(this.requestSizer, policy, manifest, formatSet);
     this.subsegmentController = this.makeSubsegmentController();
+    // New live segments are requested as soon as the manifest lists them.
+    const key = manifest.subscribe('loaded', () => this.pumpSoonTimer.startTimerIfIdle());
+    this.addDisposeCallback(() => manifest.unsubscribeByKey(key));
   }
 
   private makePumpTimer(delay?: number): OneShotTimer {

@@ -22,8 +22,8 @@ const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
 /** Scripts with fewer bytes than this say nothing about the speed of the network: they may arrive in a few packets. */
 const TELLING_BYTES = 10_000;
-/** If data arrives this many times faster than before, the network has recovered, and older measurements are dropped. */
-const RECOVERY = 2;
+/** If data arrives this many times faster or slower than before, older measurements say nothing about the network. */
+const BREAK = 2;
 /** If nobody asks for the latest speed for this long, the page itself was stopped, as phones do in the background. */
 const STANDSTILL_MS = 5000;
 /** The first bytes of an answer may have arrived this many seconds before the page gets them. */
@@ -47,7 +47,7 @@ function getScriptRates(): number[] {
   const rate = getRateDuring(script, loads);
   // If another file arrived much faster, only the script's server is slow, not the network.
   const isThin = loads.every(
-    (load) => load.encodedBodySize < TELLING_BYTES || getRateDuring(load, loads) < RECOVERY * rate,
+    (load) => load.encodedBodySize < TELLING_BYTES || getRateDuring(load, loads) < BREAK * rate,
   );
   return isLong && isThin ? Array(WINDOW_COUNT).fill(rate) : [];
 }
@@ -109,7 +109,7 @@ export class ArrivalMeter {
     if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;
     const rate = (1000 * this.windowBytes) / ms;
     // Media arrives much faster than the scripts did.
-    if (rate > RECOVERY * this.getScriptRate()) this.rates = [];
+    if (rate > BREAK * this.getScriptRate()) this.rates = [];
     // Another download of the page may have slowed the media.
     const isDisturbed = now < this.othersEnd && rate < this.getByteRate();
     if (!isDisturbed) this.rates.push(rate);
@@ -150,13 +150,23 @@ export class ArrivalMeter {
 
   /** Bytes per second of the last half second in which an answer was arriving. Silence counts, too. */
   getLatestByteRate(): number {
+    return average(this.getLatestRates());
+  }
+
+  /** Whether the network has just become slower. `getLatestByteRate` still counts what arrived before. */
+  isSlowing(): boolean {
+    const [previous, last] = this.getLatestRates();
+    return last > 0 && BREAK * last < previous;
+  }
+
+  private getLatestRates(): number[] {
     const now = nowMs();
     if (now - this.lastLook > STANDSTILL_MS) this.startWindow();
     this.lastLook = now;
     const ms = now - this.windowStart;
     const silent = Math.min(LATEST_WINDOWS, Math.floor(ms / WINDOW_MS)) || 0;
     const rates = [...this.rates, ...Array(silent).fill((1000 * this.windowBytes) / ms)];
-    return average(rates.slice(-LATEST_WINDOWS));
+    return rates.slice(-LATEST_WINDOWS);
   }
 
   /** Forgets all earlier measurements: the speed of the network has changed. */

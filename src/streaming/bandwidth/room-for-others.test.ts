@@ -7,8 +7,7 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
-    requests: [{}],
-    representation: {},
+    requests: [{ info: { fragments: [{ stream: {} }] } }],
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   return {

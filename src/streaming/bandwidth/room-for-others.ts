@@ -10,7 +10,7 @@ const MOST_SHARED_MS = 10_000;
  * stop on a network that only just carries the media: what the download has cost is never made up for.
  */
 const LONG_ENOUGH = 1.35;
-/** This much of a recorded video must be buffered in addition. */
+/** This much must be buffered in addition. */
 const RESERVE_SECONDS = 0.5;
 /**
  * A slow processor needs this long to decode the first picture, if it has nothing else to do. A far server needs up to
@@ -34,8 +34,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const seconds = bytes / requestSizer.getCurrentByteRate();
   // An earlier download may still be running.
   const restSeconds = Math.max(0, arrivals.othersEnd - nowMs()) / SHARED_MS;
-  const reserve = manifest.isLive ? 0 : RESERVE_SECONDS;
-  const isAmple = getSecondsLeft(loader) > LONG_ENOUGH * (seconds + restSeconds) + reserve;
+  const isAmple = getSecondsLeft(loader) > LONG_ENOUGH * (seconds + restSeconds) + RESERVE_SECONDS;
   const isQuiet = !restSeconds && arrivals.isQuiet();
   const hasRoom = isAmple || isQuiet || mediaSource?.mediaSource.readyState === 'ended';
   const sharedMs = 1000 * bandwidthEstimator.getDelayEstimate() + Math.min(MOST_SHARED_MS, SHARED_MS * seconds);
@@ -56,7 +55,8 @@ function getSecondsLeft(loader: LoaderContext): number {
   const soundSeconds = audioTrack.getExpectedBytes() / byteRate;
   const delay = bandwidthEstimator.getDelayEstimate();
   if (!manifest.isLive) return Math.min(picture - soundSeconds, sound) - delay;
-  const neededRate = formatSelector.getNeededByteRate(videoTrack.representation.info);
+  const arriving = videoTrack.requests[0]?.info.fragments[0].stream ?? videoTrack.representation;
+  const neededRate = formatSelector.getNeededByteRate(arriving.info);
   const segmentSeconds = (manifest.getAverageSegmentDuration() * neededRate) / byteRate;
   const arrivingSeconds = soundSeconds + videoTrack.getExpectedBytes() / byteRate;
   return Math.min(picture, sound) - Math.max(arrivingSeconds, segmentSeconds) - delay;

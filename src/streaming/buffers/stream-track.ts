@@ -61,6 +61,9 @@ export class StreamTrack {
    */
   headStartTime: number;
 
+  /** The number of the segment with which the track must begin, like the other one. -1 once both have begun. */
+  sharedNumber = -1;
+
   constructor(
     private readonly policy: LoaderPolicy,
     /** The stream that the track fetches now. The loader replaces it when it chooses another format. */

@@ -12,9 +12,6 @@ const START_MARGIN_SECONDS = 0.1;
  * begin at the same segment.
  */
 export class ManifestlessSync {
-  /** The number of the segment with which a track was made to begin again. -1 once both tracks have begun. */
-  private sharedNumber = -1;
-
   constructor(private readonly loader: LoaderContext) {}
 
   followProcessor(track: StreamTrack): void {
@@ -66,7 +63,7 @@ export class ManifestlessSync {
     }
     const target = other.headSequenceNumber;
     // If the servers have lost that segment, the track comes back with another one. It then begins there.
-    if (target !== -1 && target !== sequenceNumber && target !== this.sharedNumber) {
+    if (target !== -1 && target !== sequenceNumber && target !== track.sharedNumber) {
       this.realignTrack(track, sequenceNumber, target);
       return;
     }
@@ -77,7 +74,7 @@ export class ManifestlessSync {
 
   private announceStart(tracks: StreamTrack[]): void {
     const { loader } = this;
-    this.sharedNumber = -1;
+    for (const track of tracks) track.sharedNumber = -1;
     const startTime = Math.max(...tracks.map(getHeadStart));
     loader.pendingHeadSeek?.resolve(startTime + START_MARGIN_SECONDS);
     loader.pendingHeadSeek = null;
@@ -89,7 +86,6 @@ export class ManifestlessSync {
    * one was made between the two requests.
    */
   private realignTrack(track: StreamTrack, actual: number, target: number): void {
-    this.sharedNumber = target;
     this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));
     restartTrackAtSequence(track, target);
     const details = { start: '1', target: String(target), actual: String(actual) };
@@ -129,6 +125,7 @@ export class ManifestlessSync {
 /** Makes a track that has appended nothing begin with this segment. */
 export function restartTrackAtSequence(track: StreamTrack, sequenceNumber: number): void {
   track.clearTrack();
+  track.sharedNumber = sequenceNumber;
   track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
   track.processor.pendingStartTime = track.headStartTime;
   // The next request fetches the segment after this number.

@@ -38,8 +38,6 @@ const FRESH_START_FACTOR = 1.2;
  * within fewer seconds than this.
  */
 const SPENDING_SECONDS = 10;
-/** If the page's scripts are about to load, the network must be this many times faster than usual for a format. */
-const SCRIPTS_FACTOR = 1.05;
 /** A quality that is shown for no longer than this looks like a fault. */
 const FLICKER_SECONDS = 1;
 
@@ -234,8 +232,7 @@ export class FormatSelector {
     }
     const audioRate = this.getAudioByteRate();
     const byteRate = this.getAffordableByteRate();
-    // `mayChoose` is set for a live stream's second segment. The page's scripts load beside it.
-    const keepBelow = byteRate / (policy.downSwitchFactor * (this.mayChoose ? SCRIPTS_FACTOR : 1)) - audioRate;
+    const keepBelow = byteRate / policy.downSwitchFactor - audioRate;
     const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
     let index = Math.min(this.ladderIndex, last);
     while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;
@@ -387,7 +384,7 @@ export class FormatSelector {
    */
   private isHoldingChoice(): boolean {
     if (isLocked(this.constraint) || this.lastSwitchTime < 0) return false;
-    return nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
+    return this.isAlone() || nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
   }
 
   /** Whether the network carries much more than the chosen format. False until that format has been requested. */

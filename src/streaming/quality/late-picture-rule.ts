@@ -21,36 +21,39 @@ export class LatePictureRule {
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(picture: PictureKind): MediaFormat | undefined {
-    const { formatSelector, requestSizer, bandwidthEstimator, manifest, videoTrack } = this.loader;
+    const { formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
     const segment = picture.getArrivingSegment();
     const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
-    // Until an answer begins, its server may be slow, not the network. The page's own downloads end soon, and its scripts
-    // may have arrived more slowly than media does.
-    const isUnknown =
-      !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0) || nowMs() < arrivals.othersEnd;
-    if (!segment || isUnknown || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
+    // Until an answer begins, its server may be slow, not the network. The page's scripts may have arrived more slowly than
+    // media does.
+    const isUnknown = !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0);
+    // The page's own downloads end soon. After a drop, the next look sees only the new speed.
+    const isChanging = nowMs() < arrivals.othersEnd || arrivals.isSlowing();
+    if (!segment || isUnknown || isChanging) return undefined;
+    if (formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
+
     const secondsLeft = this.gate.getSecondsLeft();
     // While media that plays as it arrives comes, its sound does, too. Other segments have theirs already.
     const soundRate = segment.missingSeconds ? formatSelector.getAudioByteRate() : 0;
     const missingBytes = segment.missingBytes + segment.missingSeconds * soundRate;
-    const neededSeconds = RESERVE_SECONDS + missingBytes / byteRate - segment.missingSeconds;
+    const reserve = RESERVE_SECONDS * requestSizer.playbackRate;
+    const neededSeconds = reserve + missingBytes / byteRate - segment.missingSeconds;
     if (neededSeconds < secondsLeft) return undefined;
 
-    // The headers of a lower format come first, in an answer of their own, unless they are there already. The format then
-    // has to reach as far as the old one, and must keep ahead of playback from there on.
-    const delay = requestSizer.playbackRate * bandwidthEstimator.getDelayEstimate();
+    // The lower format has to reach as far as the old one, and must keep ahead of playback from there on.
+    const { shortestDelay } = bandwidthEstimator;
+    const delay = requestSizer.playbackRate * Math.min(shortestDelay, bandwidthEstimator.getDelayEstimate());
     // A segment that is larger than usual is so in each format.
     const size = Math.max(1, segment.byteRate / formatSelector.getFormatByteRate(fetched));
     const soundRatio = soundRate / byteRate;
     const getSeconds = (format: MediaFormat) => {
       const ratio = (size * formatSelector.getFormatByteRate(format)) / byteRate;
-      const answers = manifest.streams[format.id].isInitialized() ? 1 : 2;
       // What is missing of the old format plays while it arrives in the new one, together with its sound.
       const saved = segment.missingSeconds * Math.min(1 - soundRatio, ratio);
-      return RESERVE_SECONDS + answers * delay + segment.seconds * ratio - saved;
+      return reserve + delay + segment.seconds * ratio - saved;
     };
     const quicker = formatSelector.ladder.filter(
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,

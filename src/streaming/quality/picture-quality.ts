@@ -12,6 +12,9 @@ import { LivePicture } from './live-picture';
 import type { PictureKind } from './picture-kind';
 import { RecordedPicture } from './recorded-picture';
 
+/** If nothing has arrived for this long, the connection may be dead. */
+const SILENCE_MS = 200;
+
 /**
  * Adapts the video format to the current speed of the network. `FormatSelector` chooses the format of the next segment.
  * This class tells it how much of the buffer may be used up, and lowers the format of a segment that is arriving.
@@ -67,7 +70,19 @@ export class PictureQuality {
     if (!rule.findFormat(picture)) return;
     picture.learnSize();
     const format = rule.findFormat(picture);
-    if (format) this.restartSegment(format);
+    if (format && (awaitsPicture || this.isReadyFor(format))) this.restartSegment(format);
+  }
+
+  /**
+   * Whether to fetch the arriving segment again in this format now. If its headers are missing, requests them: until they
+   * are there, the old picture goes on arriving, and is played. Live segments can be played only as a whole.
+   */
+  private isReadyFor(format: MediaFormat): boolean {
+    const { bandwidthEstimator, manifest, videoTrack } = this.loader;
+    if (manifest.isLive || bandwidthEstimator.arrivals.isQuiet(SILENCE_MS)) return true;
+    const representation = manifest.streams[format.id];
+    this.scheduler.requestHeaders(videoTrack, representation);
+    return representation.isInitialized();
   }
 
   /** Cancels the request for the segment that is arriving, and fetches that segment again in this format. */

@@ -98,8 +98,9 @@ export class PictureReplacement {
       const start = index.getSegmentStartTime(n);
       if (!(start + TIME_TOLERANCE < bufferedEnd)) break;
       // Segments may be much larger than declared. `isTooLate` would give them up again.
-      const segmentRate = index.getPeakByteRate(n, TIME_TOLERANCE) || info.byteRate;
-      const seconds = bandwidthEstimator.getDelayEstimate() + (index.getDuration(n) * segmentRate) / byteRate;
+      const listedBytes = index.getByteOffset(n + 1) - index.getByteOffset(n);
+      const bytes = listedBytes > 0 ? listedBytes : index.getDuration(n) * info.byteRate;
+      const seconds = bandwidthEstimator.getDelayEstimate() + bytes / byteRate;
       const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + requestSizer.playbackRate * seconds;
       if (isInTime && this.getByteRateAt(start + TIME_TOLERANCE) < info.byteRate) return start;
     }
@@ -128,11 +129,13 @@ export class PictureReplacement {
   private goTo(time: MediaTime): void {
     const { videoTrack: track } = this.loader;
     const { nextFragment } = track;
-    if (!track.requests.length || !this.isNearlyThere() || isInsideSegment(nextFragment!)) {
-      track.dropAllRequests();
-      this.clearWay(time);
-    }
+    const isFree = !track.requests.length || !this.isNearlyThere() || isInsideSegment(nextFragment!);
+    if (isFree) track.dropAllRequests();
     track.continueAt(time + TIME_TOLERANCE);
+    // The next request begins with a whole segment, which may have begun before `time`. At the end of the file, there is
+    // none.
+    const next = track.nextFragment!;
+    if (isFree) this.clearWay(next.length ? time : next.startTime);
   }
 
   /** Whether the next request may be sent: nothing is being fetched, or only the last bytes of the chosen format. */

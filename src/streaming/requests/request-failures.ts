@@ -56,6 +56,8 @@ export class RequestFailures {
   private formatTries = FORMAT_TRIES;
   /** For each track whose latest request has failed: since when its requests have been failing. */
   private readonly outages = new Map<StreamTrack, Outage>();
+  /** The tracks for which no media has arrived since a failure. */
+  private readonly failingTracks = new Set<StreamTrack>();
   private readonly missing: MissingSegments;
 
   constructor(
@@ -100,11 +102,14 @@ export class RequestFailures {
     this.missing.onSuccess(track);
     const { fragments } = request.info;
     const isMedia = !fragments[fragments.length - 1].isHeaderFragment();
+    if (isMedia) this.failingTracks.delete(track);
     if (track === loader.videoTrack && isMedia) this.judgeFormats(getRepresentation(fragments[0]));
-    // The other track may have a repeated request that is still unanswered. It was sent while the network was down, so
-    // it is sent again.
-    const [waiting] = loader.getOtherTrack(track).requests;
-    if (waiting?.isUnansweredRetry() && waiting.timing.startTime < request.timing.startTime) {
+    // The other track's requests may have failed, too, and its newest one may still be unanswered. It was sent while the
+    // network was down, so it is sent again.
+    const other = loader.getOtherTrack(track);
+    const [waiting] = other.requests;
+    const isDelayed = this.failingTracks.has(other) && waiting?.isUnansweredRetry();
+    if (isDelayed && waiting.timing.startTime < request.timing.startTime) {
       waiting.abortAsTimeout(false);
     }
   }
@@ -139,6 +144,7 @@ export class RequestFailures {
       track.dropRequest(request);
       return;
     }
+    this.failingTracks.add(track);
     const isGivenUp =
       !this.missing.isSoundMissing(request) && this.isFormatGivenUp(request, representation, secondsLeft);
     const details = request.getRequestDebugInfo();

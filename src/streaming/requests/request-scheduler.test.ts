@@ -15,10 +15,11 @@ function makeScheduler(state: Partial<LoaderContext>): RequestScheduler {
   const { policy } = state;
   const manifest = new StreamManifest();
   const bandwidthEstimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
-  const sizer = new RequestSizer(bandwidthEstimator, policy!);
-  const formatSelector = new FormatSelector(sizer, policy!, manifest, new FormatSet([], []));
+  const requestSizer = new RequestSizer(bandwidthEstimator, policy!);
+  const formatSelector = new FormatSelector(requestSizer, policy!, manifest, new FormatSet([], []));
   const pumpSoonTimer = { startTimerIfIdle() {} };
-  const loader = { ...state, manifest, bandwidthEstimator, formatSelector, pumpSoonTimer, lastSeekTime: 0 };
+  const parts = { manifest, bandwidthEstimator, requestSizer, formatSelector, pumpSoonTimer };
+  const loader = { ...state, ...parts, lastSeekTime: 0 };
   return new RequestScheduler({ ...loader, getSourceBuffer: () => null } as unknown as LoaderContext);
 }
 

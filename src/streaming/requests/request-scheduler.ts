@@ -4,9 +4,12 @@ import { getRepresentation, type Representation } from '../../media/representati
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaChunk } from '../../media/segments/media-chunk';
+import type { MediaTime } from '../../media/time-lines';
+import { getRangeEndAt } from '../../media/time-ranges';
 import { RequestTiming } from '../bandwidth/request-timing';
 import type { StreamTrack } from '../buffers/stream-track';
 import { chooseTimingMode } from '../live/live-head-request';
+import { restartTrackAtSequence } from '../live/manifestless-sync';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { ReadaheadLimits } from './readahead-limits';
 import { RequestExtent } from './request-extent';
@@ -14,7 +17,7 @@ import { RequestState, SegmentRequest } from './segment-request';
 
 /** A switch to a lower format waits until at most this many seconds are buffered ahead. */
 const MAX_SWITCH_DELAY_SECONDS = 15;
-/** If a track has less than this many seconds left to play, its next request doesn't wait for the other track. */
+/** If a track's media is played within this many seconds, its next request doesn't wait for the other track. */
 const DRY_SECONDS = 1.5;
 /** To be safe, each answer is expected to take this many times longer than predicted. */
 const DUE_SOON_FACTOR = 5;
@@ -98,7 +101,7 @@ export class RequestScheduler {
   skipAvailableMedia(track: StreamTrack): void {
     if (!this.mayContinue(track) || track.headPending) return;
     if (!track.nextFragment && track.representation.isInitialized()) {
-      track.setNextFragmentForTime(this.loader.currentTime);
+      track.setNextFragmentForTime(this.getFirstNeededTime(track));
     }
     if (!track.nextFragment) return;
     const dropped = this.findDroppedAudio(track);
@@ -112,6 +115,14 @@ export class RequestScheduler {
     for (let next: FragmentInfo | undefined = track.nextFragment; next; next = track.findBufferedSegment(next)) {
       track.nextFragment = next;
     }
+  }
+
+  /** Buffered media of a file may be replaced by a better format, so that isn't skipped yet. */
+  private getFirstNeededTime(track: StreamTrack): MediaTime {
+    const { currentTime } = this.loader;
+    if (track.representation.isRangeIndexed()) return currentTime;
+    const bufferedEnd = getRangeEndAt(this.loader.getSourceBuffer(track)?.getBuffered(), currentTime);
+    return Number.isNaN(bufferedEnd) ? currentTime : bufferedEnd + FRAME_STEP;
   }
 
   /** Returns the dropped audio with which the track continues. */
@@ -217,9 +228,9 @@ export class RequestScheduler {
    * False at the start and after a seek, until the first picture shows: the media that is arriving is needed first.
    */
   private isRunningDry({ requests, nextFragment: next }: StreamTrack, other: StreamTrack): boolean {
-    const { manifest, currentTime, awaitsPicture } = this.loader;
+    const { manifest, currentTime, awaitsPicture, requestSizer } = this.loader;
     if (manifest.isLive || awaitsPicture || requests.length || next?.type !== FragmentType.Media) return false;
-    return !this.isAheadOf(next, other) && next.pieceEnd < currentTime + DRY_SECONDS;
+    return !this.isAheadOf(next, other) && next.pieceEnd < currentTime + DRY_SECONDS * requestSizer.playbackRate;
   }
 
   isPictureDue(): boolean {
@@ -274,6 +285,11 @@ export class RequestScheduler {
   requestNext(track: StreamTrack, other: StreamTrack): void {
     this.skipAvailableMedia(track);
     if (!this.canRequestNext(track, other) || this.isTooSoon(track)) return;
+    // The other track has begun meanwhile. Both must begin with the same segment, which isn't the newest one any more.
+    if (track.headPending && other.headSequenceNumber !== -1) {
+      track.headPending = false;
+      restartTrackAtSequence(track, other.headSequenceNumber);
+    }
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
     // If nothing is left of the file, the request has no range, and isn't sent: without a range, it would fetch the
     // whole file.

@@ -5,6 +5,11 @@ import type { LoaderPolicy } from '../loader-policy';
 export const MIN_REQUEST_BYTES = 65_536;
 /** Seconds of media that are fetched together with a format's headers, also by the page for its early picture. */
 export const FIRST_REQUEST_SECONDS = 2;
+/**
+ * Received bytes are counted up to this many seconds late: only every 50 ms, and each block only once the next one has
+ * arrived.
+ */
+const COUNTING_SECONDS = 0.1;
 /** Avoids a division by 0 if there is no delay. */
 const TINY_DELAY_SECONDS = 1e-9;
 
@@ -53,7 +58,8 @@ export class RequestSizer {
    * @param atLowest whether playback has stalled at the lowest quality; requests are longer then
    */
   getRequestBytes(byteRate: number, otherByteRate: number, horizonSeconds: number, atLowest = false): number {
-    const { requestPaddingSeconds, requestSizingMultiplier, clampWithPadding, minRequestSecondsAtLowest } = this.policy;
+    const { requestPaddingSeconds, requestSizingMultiplier, clampWithPadding } = this.policy;
+    const { minRequestSeconds, minRequestSecondsAtLowest } = this.policy;
     const predictedRate = this.bandwidthEstimator.getPredictedByteRate();
     const horizon = horizonSeconds / this.playbackRate;
     const delay = this.bandwidthEstimator.getDelayEstimate();
@@ -65,6 +71,8 @@ export class RequestSizer {
     // Audio and video are requested in turn. So a request may always fetch as much media as is played during three
     // waits for an answer: with less, the buffer would never fill.
     let seconds = Math.min(fittingSeconds, Math.max(longestRequest, 3 * delay));
+    // A faster video uses up more media during each wait for an answer.
+    seconds = Math.max(seconds, this.playbackRate * minRequestSeconds);
     if (atLowest) seconds = Math.max(seconds, minRequestSecondsAtLowest);
     return this.clampRequestBytes(seconds, byteRate);
   }
@@ -92,6 +100,8 @@ export class RequestSizer {
     const { arrivals } = this.bandwidthEstimator;
     // The usable rate may still come from an earlier visit, over a faster network.
     const byteRate = Math.min(this.getUsableByteRate(), arrivals.getByteRate() || 0);
-    return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate()) * byteRate;
+    // Live segments can be played only as a whole, so a second answer must not slow the first one down.
+    const countingSeconds = this.policy.isLiveStream ? 0 : COUNTING_SECONDS;
+    return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate() + countingSeconds) * byteRate;
   }
 }
