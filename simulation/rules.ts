@@ -133,33 +133,36 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
 }
 
 /**
- * Whether playback stops there because the network or the viewer's speed has just changed, which nobody knows in
- * advance. A lower format takes a second to be chosen, two answers for its headers and its media, and at least a second
- * to arrive. In its first 15 seconds, playback may have less than that buffered.
+ * Whether playback stops there because of a drop of the network, a seek, or a change of the speed, which nobody knows in
+ * advance. That is only so for the first stop after it. In its first 15 seconds, playback may have little buffered.
  */
 function isSurprised(visit: JudgedVisit, from: number): boolean {
   const { looks, plan } = visit;
-  // A recorded segment is fetched again from its beginning, so what has been played of it arrives first. A live segment
-  // can't be played before all of it has arrived.
-  const { segmentSeconds, size } = plan.media;
-  const { position } = looks.find(({ time }) => time >= from)!;
-  const uselessSeconds = plan.service.kind === 'recorded' ? position % segmentSeconds : segmentSeconds;
-  const arrival = (uselessSeconds * 125 * LOWEST.kbps * size) / visit.getByteRate(from);
-  const seconds = 1 + Math.max(1, arrival) + (4 * plan.network.delay) / 1000;
-  // While one of the page's scripts arrives beside the media, nobody knows how fast the network is.
-  const getKnownTime = (time: number) =>
-    Math.max(time, ...visit.scripts.filter((load) => load.from < time + 1 && time < load.to).map(({ to }) => to));
-  const isRecent = (time: number) => time < from && from < getKnownTime(time) + seconds;
-  const listTimes = (wanted: string) => plan.actions.filter(({ kind }) => kind === wanted).map(({ time }) => time);
-  // After a seek, playback has gone on at once, but little was buffered there.
-  const seek = listTimes('seek').find(isRecent) ?? Number.POSITIVE_INFINITY;
-  const sinceSeek = looks.filter(({ time }) => seek + 0.3 < time && time < from);
-  if (sinceSeek.length && sinceSeek[0]!.ahead < seconds && sinceSeek.every(({ isMoving }) => isMoving)) return true;
-  // At double speed, what is buffered lasts half as long.
-  if (listTimes('rate').some(isRecent)) return true;
   const hasJustBegun = (time: number) =>
     looks.some((look) => !look.isMoving && !look.isPaused && time - 15 < look.time && look.time <= time);
-  return listDrops(plan).some((time) => isRecent(time) && hasJustBegun(time));
+  const actions = plan.actions.filter(({ kind }) => kind === 'seek' || kind === 'rate');
+  const changes = [...listDrops(plan).filter(hasJustBegun), ...actions.map(({ time }) => time)];
+  const isFirst = (time: number) =>
+    looks.every((look) => look.isMoving || look.isPaused || look.time < time + 0.3 || look.time >= from);
+  return changes.some(
+    (time) => time < from && from < time + 15 && isFirst(time) && isBufferTooShort(visit, time, from),
+  );
+}
+
+/** Whether playback has so little buffered after this change that even the lowest format comes too late. */
+function isBufferTooShort(visit: JudgedVisit, changed: number, end: number): boolean {
+  const { media, network, service } = visit.plan;
+  // While one of the page's scripts arrives beside the media, nobody knows how fast the network is.
+  const loads = visit.scripts.filter(({ from, to }) => from < changed + 1 && changed < to);
+  // A player notices a change after a second.
+  const time = Math.min(end, 1 + Math.max(changed, ...loads.map(({ to }) => to)));
+  const { ahead, position } = visit.looks.filter((look) => look.time <= time).at(-1)!;
+  // A recorded segment is fetched again from its beginning. A live one can't be played before all of it has arrived.
+  const { segmentSeconds } = media;
+  const seconds = service.kind === 'recorded' ? ((position + ahead) % segmentSeconds) + 1 : segmentSeconds;
+  const arrival = (seconds * getNeededRate(visit, LOWEST)) / visit.getByteRate(time);
+  // The headers and the media come in answers of their own.
+  return ahead / getSpeed(visit, time) < arrival + (4 * network.delay) / 1000;
 }
 
 const noStops: Rule = {
