@@ -10,7 +10,9 @@ const MOST_SHARED_MS = 10_000;
  * stop on a network that only just carries the media: what the download has cost is never made up for.
  */
 const LONG_ENOUGH = 1.35;
-/** This much must be buffered in addition. */
+/** The same for a live stream, whose next segment may be larger than expected. */
+const LONG_ENOUGH_LIVE = 1.6;
+/** This much of a recorded video must be buffered in addition. */
 const RESERVE_SECONDS = 0.5;
 /**
  * A slow processor needs this long to decode the first picture, if it has nothing else to do. A far server needs up to
@@ -34,7 +36,8 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const seconds = bytes / requestSizer.getCurrentByteRate();
   // An earlier download may still be running.
   const restSeconds = Math.max(0, arrivals.othersEnd - nowMs()) / SHARED_MS;
-  const isAmple = getSecondsLeft(loader) > LONG_ENOUGH * (seconds + restSeconds) + RESERVE_SECONDS;
+  const [factor, reserve] = manifest.isLive ? [LONG_ENOUGH_LIVE, 0] : [LONG_ENOUGH, RESERVE_SECONDS];
+  const isAmple = getSecondsLeft(loader) > factor * (seconds + restSeconds) + reserve;
   const isQuiet = !restSeconds && arrivals.isQuiet();
   const hasRoom = isAmple || isQuiet || mediaSource?.mediaSource.readyState === 'ended';
   const sharedMs = 1000 * bandwidthEstimator.getDelayEstimate() + Math.min(MOST_SHARED_MS, SHARED_MS * seconds);
