@@ -35,7 +35,8 @@ export class LoaderSeeks {
 
     loader.detachIfMediaSourceClosed();
     loader.lastSeekTime = nowMs();
-    if (!this.isBuffered(target)) {
+    const isThere = this.isBuffered(target);
+    if (!isThere) {
       loader.formatSelector.spareSeconds = 0;
       loader.formatSelector.beginAnew();
     }
@@ -53,7 +54,7 @@ export class LoaderSeeks {
     loader.seeking = true;
     loader.awaitsPicture = true;
     // In buffered media, playback goes on with the running requests, so the measured speed still counts.
-    if (!this.isBuffered(target)) loader.bandwidthEstimator.arrivals.restart();
+    if (!isThere) loader.bandwidthEstimator.arrivals.restart();
     if (manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(start, previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);

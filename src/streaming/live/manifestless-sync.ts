@@ -125,6 +125,7 @@ export class ManifestlessSync {
 /** Makes a track that has appended nothing begin with this segment. */
 export function restartTrackAtSequence(track: StreamTrack, sequenceNumber: number): void {
   track.clearTrack();
+  track.headPending = false;
   track.sharedNumber = sequenceNumber;
   track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
   track.processor.pendingStartTime = track.headStartTime;

@@ -101,7 +101,6 @@ export class PictureQuality {
     scheduler.updateFormatSelection();
     // The newest live segment may be another one by now. The picture must begin with the same one as the sound.
     if (videoTrack.headPending && number >= 0) {
-      videoTrack.headPending = false;
       restartTrackAtSequence(videoTrack, number);
     } else if (!videoTrack.nextFragment && !currentTime) {
       scheduler.requestHeaders(videoTrack, videoTrack.representation, true);

@@ -286,10 +286,7 @@ export class RequestScheduler {
     this.skipAvailableMedia(track);
     if (!this.canRequestNext(track, other) || this.isTooSoon(track)) return;
     // The other track has begun meanwhile. Both must begin with the same segment, which isn't the newest one any more.
-    if (track.headPending && other.headSequenceNumber !== -1) {
-      track.headPending = false;
-      restartTrackAtSequence(track, other.headSequenceNumber);
-    }
+    if (track.headPending && other.headSequenceNumber !== -1) restartTrackAtSequence(track, other.headSequenceNumber);
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
     // If nothing is left of the file, the request has no range, and isn't sent: without a range, it would fetch the
     // whole file.
