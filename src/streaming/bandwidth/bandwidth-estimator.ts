@@ -167,7 +167,6 @@ export class BandwidthEstimator {
   addTransferTotals(seconds: number, bytes: number): void {
     this.totalSeconds += seconds || 0;
     this.totalBytes += bytes || 0;
-    this.arrivals.add(bytes || 0);
   }
 
   maybeStoreEstimate(): void {

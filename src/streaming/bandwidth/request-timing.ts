@@ -1,6 +1,7 @@
 import { nowMs } from '../../base/page/page-clock';
 import type { EarlyMediaRequest } from '../../media/early-picture';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { HeadArrivalPredictor } from '../live/head-arrival-predictor';
 import type { BandwidthEstimator, BandwidthSnapshot } from './bandwidth-estimator';
 import { PacketTrainSampler } from './packet-train-sampler';
@@ -43,6 +44,8 @@ export class RequestTiming {
   lastProgressTime = 0;
   bytesLoaded = 0;
   pastFirstBytes = false;
+  /** When the response began, in milliseconds, as returned by `nowMs`. */
+  firstBytesTime = 0;
   /** Time of `nowMs()` by which the first bytes should arrive. */
   firstByteDeadline = 0;
   predictedEndTime = 0;
@@ -50,7 +53,6 @@ export class RequestTiming {
   private mode: TimingMode | null = null;
   private lastTraceTime = 0;
   private lastTraceKb = 0;
-  private firstBytesTime = 0;
   private firstBytesCount = 0;
   private stallSeconds = 0;
   /** How many bytes all requests together had received at the last progress event of this request. */
@@ -209,6 +211,7 @@ export class RequestTiming {
     if (!this.bytesLoaded) this.bandwidthEstimator.arrivals.startAnswer();
     const transferMs = Math.min(time, this.earlyEndTime) - this.lastProgressTime;
     this.bandwidthEstimator.addTransferTotals(Math.max(transferMs, 0) / 1000, newBytes);
+    this.bandwidthEstimator.arrivals.add(newBytes);
     this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
     this.lastProgressTime = time;
     this.bytesLoaded = bytes;
@@ -288,6 +291,10 @@ export class RequestTiming {
     this.traceProgress(now, this.lastTraceKb * 1024);
     const idleSeconds = (now - this.lastProgressTime) / 1000;
     this.bandwidthEstimator.addTransferTotals(idleSeconds, 0);
+    const { index } = this.info.fragments[0].stream;
+    // A live segment may have to be made first, which takes as long as it plays. Longer silence comes from the network.
+    const encoderSeconds = index instanceof LiveSegmentIndex ? index.targetDuration : 0;
+    if (idleSeconds > encoderSeconds) this.bandwidthEstimator.arrivals.add(0);
     if (!this.pastFirstBytes) return;
     if (this.getTimingMode() !== TimingMode.LiveHead) {
       this.stallSeconds += idleSeconds;

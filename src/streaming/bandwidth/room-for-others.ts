@@ -34,16 +34,23 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     return arrivals.isQuiet(isComing ? PICTURE_PATIENCE_MS : undefined);
   }
   const seconds = bytes / requestSizer.getCurrentByteRate();
-  // An earlier download may still be running.
-  const restSeconds = Math.max(0, arrivals.othersEnd - nowMs()) / SHARED_MS;
-  const [factor, reserve] = manifest.isLive ? [LONG_ENOUGH_LIVE, 0] : [LONG_ENOUGH, RESERVE_SECONDS];
-  const isAmple = getSecondsLeft(loader) > factor * (seconds + restSeconds) + reserve;
-  const isQuiet = !restSeconds && arrivals.isQuiet();
+  const isAmple = isBufferAmple(bytes, loader);
+  const isQuiet = nowMs() >= arrivals.othersEnd && arrivals.isQuiet();
   const hasRoom = isAmple || isQuiet || mediaSource?.mediaSource.readyState === 'ended';
   const sharedMs = 1000 * bandwidthEstimator.getDelayEstimate() + Math.min(MOST_SHARED_MS, SHARED_MS * seconds);
   if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + sharedMs;
   if (isAmple && !manifest.isLive) arrivals.restEnd = Math.max(nowMs(), arrivals.restEnd) + 1000 * seconds;
   return hasRoom;
+}
+
+/** Whether playback can go on with the buffered media while this many bytes of something else arrive. */
+export function isBufferAmple(bytes: number, loader: LoaderContext): boolean {
+  const { bandwidthEstimator, requestSizer, manifest } = loader;
+  const seconds = bytes / requestSizer.getCurrentByteRate();
+  // An earlier download may still be running.
+  const restSeconds = Math.max(0, bandwidthEstimator.arrivals.othersEnd - nowMs()) / SHARED_MS;
+  const [factor, reserve] = manifest.isLive ? [LONG_ENOUGH_LIVE, 0] : [LONG_ENOUGH, RESERVE_SECONDS];
+  return getSecondsLeft(loader) > factor * (seconds + restSeconds) + reserve;
 }
 
 /**

@@ -40,6 +40,8 @@ export class FirstPictureRule {
     const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
     const isCarried = formatSelector.isCarriedBy(capacity, fetched, picture.getStartByteRate(fetched));
     if (!(capacity > 0) || isCarried) return undefined;
-    return formatSelector.findFormatBelow(fetched, arrivals.getByteRate() / requestSizer.playbackRate);
+    // After a drop, the mean of the last second still counts what had arrived before.
+    const byteRate = Math.min(arrivals.getByteRate(), arrivals.getLatestByteRate());
+    return formatSelector.findFormatBelow(fetched, byteRate / requestSizer.playbackRate);
   }
 }

@@ -65,8 +65,10 @@ export class FormatSelector {
   isSoundFetched = false;
   /** Whether another video format than the current one was ever chosen. */
   switchChosen = false;
-  /** Whether the latest two video requests were for the same format. */
+  /** Whether more than one segment was requested in the current format. */
   private isRepeated = false;
+  /** Number of the first segment that was requested in the current format. */
+  private firstNumber = -1;
   /** Whether a better format has become available than the one being fetched. */
   upgradePending = false;
   /** When the format was last switched, in milliseconds. -1 allows a switch at once. */
@@ -398,15 +400,18 @@ export class FormatSelector {
   }
 
   /** Call for every media request. Returns a choice if this is the first request for another video format. */
-  noteRequestedFormat(representation: Representation): FormatChoice | null {
+  noteRequestedFormat(representation: Representation, sequenceNumber = -1): FormatChoice | null {
     if (!representation.info.video) {
       this.currentAudio = representation;
       return null;
     }
     this.isSwitchUrgent = false;
-    this.isRepeated = representation === this.currentVideo;
-    if (this.isRepeated) return null;
+    const isCurrent = representation === this.currentVideo;
+    // A request that had no answer is sent again for the same segment.
+    this.isRepeated = isCurrent && (this.isRepeated || sequenceNumber !== this.firstNumber);
+    if (isCurrent) return null;
     this.currentVideo = representation;
+    this.firstNumber = sequenceNumber;
     return this.takeFormatChoice();
   }
 

@@ -6,8 +6,8 @@ import type { PictureKind } from './picture-kind';
 
 /** A lower format must arrive this many seconds before the buffered media runs out. */
 const RESERVE_SECONDS = 1;
-/** The format is lowered at most this many seconds before that would be too late: the network may recover. */
-const PATIENCE_SECONDS = 1;
+/** An answer shows the speed of the network only after this time: on some networks, data comes in bursts. */
+const NEW_ANSWER_MS = 500;
 
 /**
  * Works while the video plays. If the network has become so slow that the buffered media would run out before the
@@ -30,9 +30,9 @@ export class LatePictureRule {
     // Until an answer begins, its server may be slow, not the network. The page's scripts may have arrived more slowly than
     // media does.
     const isUnknown = !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0);
-    // The page's own downloads end soon. After a drop, the next look sees only the new speed.
-    const isChanging = nowMs() < arrivals.othersEnd || arrivals.isSlowing();
-    if (!segment || isUnknown || isChanging) return undefined;
+    // The page's own downloads end soon.
+    const isDisturbed = nowMs() < Math.max(arrivals.othersEnd, timing.firstBytesTime + NEW_ANSWER_MS);
+    if (!segment || isUnknown || isDisturbed) return undefined;
     if (formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
 
     const secondsLeft = this.gate.getSecondsLeft();
@@ -59,7 +59,6 @@ export class LatePictureRule {
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,
     );
     quicker.reverse();
-    const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
-    return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;
+    return quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
   }
 }

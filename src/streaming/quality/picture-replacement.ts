@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaTime } from '../../media/time-lines';
 import type { LoaderContext } from '../loader-context';
@@ -30,7 +31,7 @@ export class PictureReplacement {
    * segment.
    */
   update(): void {
-    const { videoTrack: track, currentTime, policy, requestSizer } = this.loader;
+    const { videoTrack: track, bandwidthEstimator, currentTime, policy, requestSizer } = this.loader;
     const { representation } = track;
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
@@ -39,6 +40,8 @@ export class PictureReplacement {
     const { nextFragment, requests } = track;
     if (nextFragment && nextFragment.type !== FragmentType.Media) return;
 
+    // No better picture is requested then, and one that is chosen now may come too late.
+    if (track.nextFragment && nowMs() < bandwidthEstimator.arrivals.restEnd) return;
     const isArriving = !this.isNearlyThere();
     if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));

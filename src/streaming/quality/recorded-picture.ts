@@ -36,7 +36,7 @@ export class RecordedPicture implements PictureKind {
   }
 
   getArrivingSegment(): ArrivingSegment | undefined {
-    const { awaitsPicture, formatSelector, videoTrack } = this.loader;
+    const { awaitsPicture, currentTime, formatSelector, videoTrack } = this.loader;
     const { requests, lastAppended } = videoTrack;
     const [request] = requests;
     const { info, timing } = request;
@@ -58,8 +58,10 @@ export class RecordedPicture implements PictureKind {
     const passedOn = isWhole ? 0 : (request.slicer?.consumed ?? 0);
     const position = info.range.start + passedOn;
     const [piece] = representation.getFragmentsInRange(last.sliceFragmentInfo(position - last.range!.start, 0, false));
-    // Browsers wouldn't show what replaces the segment with which the picture begins.
-    if (awaitsPicture && piece.isSameFragment(lastAppended)) return undefined;
+    // Browsers wouldn't show what replaces the segment with which the picture begins. After a seek beyond what has been
+    // appended of a segment, nothing of it is shown yet.
+    const isBegun = piece.isSameFragment(lastAppended) && currentTime < lastAppended!.pieceEnd;
+    if (awaitsPicture && isBegun) return undefined;
     const { duration, offset, range } = piece;
     if (isWhole) {
       const byteRate = formatSelector.getFormatByteRate(representation.info);
