@@ -39,7 +39,7 @@ export class FragmentDurationRewriter {
     }
     // A segment with several fragments isn't changed: `targetTicks` is the duration of all of them, not of the first
     // one.
-    if (moofEnd + view.getUint32(moofEnd) < (chunk.info.range?.length ?? 0)) return null;
+    if (moofEnd + view.getUint32(moofEnd) < (chunk.info.range?.length ?? bytes.length)) return null;
     const header = rewriteMoofSampleTiming(view, targetTicks, this.reportMismatch, chunk.info.stream.initData);
     if (!header) return null;
     this.heldChunk = null;

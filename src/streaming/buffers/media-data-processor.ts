@@ -34,6 +34,14 @@ export type MediaDataProcessorEvents = {
   cuepoint: [cuepoint: Cuepoint, sequenceNumber: number];
 };
 
+/** In seconds. Calculated times may be inexact by less than this. */
+const LEAST_OVERLAP = 1e-6;
+/** In seconds. A picture isn't shortened by more than this: viewers would notice that its sound no longer fits. */
+const MOST_OVERLAP = 0.1;
+
+/** The start times of so many segments are remembered: more than browsers keep in a buffer. */
+const MOST_TIMES = 1000;
+
 const firstNumber = (...values: number[]) => values.find((value) => !Number.isNaN(value)) ?? Number.NaN;
 
 /** Checks the received media of one track, corrects its timestamps if necessary, and queues it for appending. */
@@ -55,6 +63,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   private expectedNextStart = Number.NaN;
   /** Number of the last segment whose time was set. */
   private lastNumber = -1;
+  /** Where each segment begins that was requested by its number, in seconds. */
+  private readonly startTimes = new Map<number, number>();
   /**
    * How many milliseconds longer the segments were than announced. Added up as long as each segment continues the one
    * before it.
@@ -200,7 +210,20 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.pendingStartTime = Number.NaN;
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
     else this.reportError(chunk, { smst: '1' });
+    this.startTimes.set(sequenceNumber, getChunkStartTime(chunk));
+    this.startTimes.delete(sequenceNumber - MOST_TIMES);
     return chunk;
+  }
+
+  /**
+   * Whether this segment was the last to arrive, and the one after it had arrived before, as after a seek back. False if
+   * this segment is so long that the next one has lost its start.
+   */
+  continuesWithKnown(sequenceNumber: number): boolean {
+    const { startTimes, expectedNextStart } = this;
+    const distance = startTimes.get(sequenceNumber + 1)! - expectedNextStart;
+    const isLast = sequenceNumber === this.lastNumber && startTimes.has(sequenceNumber);
+    return isLast && Math.abs(distance) < MOST_OVERLAP;
   }
 
   /**
@@ -224,7 +247,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     const isFragmentHeader = info.offset === 0 || this.durationRewriter.heldChunk;
     if (isFragmentHeader && isMp4Format(info.stream.info)) {
       const isRangeIndexed = getRepresentation(info).isRangeIndexed();
-      if (!isRangeIndexed && this.measureDrift(chunk)) return this.correctDrift(chunk);
+      const correction = isRangeIndexed ? 0 : this.findCorrection(chunk);
+      if (correction) return this.changeDuration(chunk, correction);
       if (isRangeIndexed && this.policy.segmentAlignedAppends) {
         // The index counts in seconds. The media may count in other units, so the duration is converted.
         const { index, initData } = info.stream;
@@ -233,6 +257,18 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
       }
     }
     return this.durationRewriter.flushPendingJoin(chunk);
+  }
+
+  /** Returns by how many seconds this segment has to become longer or, if negative, shorter. */
+  private findCorrection(chunk: MediaChunk): number {
+    const { sequenceNumber, stream } = chunk.info;
+    const correction = this.measureDrift(chunk) ? -this.getDriftFromPeer() / 1000 : 0;
+    const nextStart = this.startTimes.get(sequenceNumber + 1);
+    if (!stream.info.video || !nextStart) return correction;
+    // After a seek back, the next segment may be buffered already. If this one overlaps it by a single tick, Chromium
+    // drops the next one's whole picture.
+    const overlap = getChunkStartTime(chunk) + getChunkDuration(chunk) + correction - nextStart;
+    return overlap > LEAST_OVERLAP && overlap < MOST_OVERLAP ? correction - overlap : correction;
   }
 
   /**
@@ -257,8 +293,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return this.durationDriftMs - this.peerProcessor!.durationDriftMs;
   }
 
-  private correctDrift(chunk: MediaChunk): MediaChunk[] {
-    const correction = -this.getDriftFromPeer() / 1000;
+  private changeDuration(chunk: MediaChunk, correction: number): MediaChunk[] {
     const target = getChunkDuration(chunk) + correction;
     const chunks = this.durationRewriter.rewriteFragmentDuration(chunk, target * getChunkTimescale(chunk));
     // A chunk that couldn't be rewritten is returned unchanged.

@@ -2,6 +2,7 @@ import { nowMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { getChunkStartTime } from '../../media/segments/chunk-timing';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import { MediaChunk } from '../../media/segments/media-chunk';
 import type { MediaTime } from '../../media/time-lines';
 import type { LoaderPolicy } from '../loader-policy';
@@ -246,15 +247,18 @@ export class StreamTrack {
    * After a seek back, the segments behind `fragment` may be buffered already. Returns the last of them, or undefined
    * if the next segment has to be fetched.
    */
-  findBufferedSegment({ type, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
-    const { representation, buffered, appendedFormats } = this;
-    const isIndexed = representation.isRangeIndexed() && representation.isInitialized();
-    if (!endsSegment || type !== FragmentType.Media || !isIndexed) return undefined;
+  findBufferedSegment({ type, sequenceNumber, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
+    const { representation, buffered, appendedFormats, policy, processor } = this;
+    const isIndexed = representation.isRangeIndexed();
+    // Without a known time, a live segment would be placed right behind the last one that was fetched.
+    const isTimed = policy.shrinkLiveTimestamps || !(representation.index instanceof LiveSegmentIndex);
+    const isKnown = isIndexed || (isTimed && processor.continuesWithKnown(sequenceNumber));
+    if (!endsSegment || type !== FragmentType.Media || !isKnown || !representation.isInitialized()) return undefined;
     const { index, info } = representation;
     const bufferedEnd = Math.min(buffered.getPlayableEnd(pieceEnd), buffered.getFetchedEnd(pieceEnd));
     // Buffered video of a lower quality doesn't count, since the better format replaces it. Buffered audio always
     // counts.
-    const end = appendedFormats.findBelow(info.video ? info.byteRate : 0, pieceEnd, bufferedEnd);
+    const end = appendedFormats.findBelow(info.video && isIndexed ? info.byteRate : 0, pieceEnd, bufferedEnd);
     if (!(end > pieceEnd + TOLERANCE)) return undefined;
     const found = index.getSegmentNumberAt(end - TOLERANCE);
     const start = index.getSegmentStartTime(found);
@@ -283,8 +287,12 @@ export class StreamTrack {
 
   /** Returns the whole segment at `time`. If that becomes `nextFragment`, the next request begins behind it. */
   private getWholeSegment(time: MediaTime): FragmentInfo {
-    const [start] = this.representation.getRequestForTime(time).fragments;
-    return this.representation.getContinuationRequest(start, start.range!.length)!.fragments[0];
+    const { representation } = this;
+    const [start] = representation.getRequestForTime(time).fragments;
+    const request = representation.isRangeIndexed()
+      ? representation.getContinuationRequest(start, start.range!.length)
+      : representation.getNextRequest(start);
+    return request!.fragments[0];
   }
 
   /** If the browser has thrown away media that will soon be played, makes the next request fetch it again. */
