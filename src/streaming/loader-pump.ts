@@ -4,6 +4,7 @@ import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
 import { isPlaceholderFormat } from '../media/media-format';
 import type { MediaSourceWrapper } from '../media/media-source';
+import { getChunkStartTime } from '../media/segments/chunk-timing';
 import { getLastRangeEnd } from '../media/time-ranges';
 import { AppendGate } from './buffers/append-gate';
 import { getAudioStep } from './buffers/audio-step';
@@ -234,10 +235,17 @@ export class LoaderPump {
    * estimated by its bytes, but quiet audio has fewer bytes. So the part before `limit` is appended in steps.
    */
   private getAudioCut(limit: number): number {
-    const { audioTrack, currentTime, policy } = this.loader;
-    const next = audioTrack.processor.peekFirstOutput()?.info;
-    // These segments are appended as a whole.
-    if (!next?.range || policy.segmentAlignedAppends) return limit - WHOLE_AUDIO_MARGIN;
+    const { audioTrack, currentTime, policy, videoTrack } = this.loader;
+    const chunk = audioTrack.processor.peekFirstOutput();
+    if (!chunk) return limit;
+    const { info: next } = chunk;
+    const wholeLimit = limit - WHOLE_AUDIO_MARGIN;
+    if (!next.range) {
+      // Live segments are appended as a whole. Their time may be known only from their data, and their picture may be lost.
+      const arrivedEnd = Math.max(wholeLimit, videoTrack.processor.getNextMediaTime() - WHOLE_AUDIO_MARGIN);
+      return getChunkStartTime(chunk) >= arrivedEnd ? 0 : Number.POSITIVE_INFINITY;
+    }
+    if (policy.segmentAlignedAppends) return wholeLimit;
     const bufferedEnd = audioTrack.buffered.getPlayableEnd(currentTime);
     const segmentEnd = next.startTime + next.duration;
     // A segment that ends before `limit` isn't cut. Nor is one that replaces buffered audio.

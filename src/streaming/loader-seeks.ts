@@ -167,7 +167,9 @@ export class LoaderSeeks {
     }
     if (loader.policy.manifestlessSynchronized) loader.syncSeekPending = true;
     loader.currentTime = start;
+    loader.lastSeekTime = nowMs();
     loader.seeking = true;
+    loader.awaitsPicture = true;
     loader.pumpSoonTimer.startTimerIfIdle();
     return start + HEAD_MARGIN_SECONDS;
   }
@@ -176,7 +178,7 @@ export class LoaderSeeks {
   private beginAtHead(start: MediaTime): void {
     for (const track of [this.loader.videoTrack, this.loader.audioTrack]) {
       track.headPending = true;
-      track.headSequenceNumber = -1;
+      track.headSequenceNumber = track.sharedNumber = -1;
       track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
       track.processor.pendingStartTime = track.headStartTime = start;
     }

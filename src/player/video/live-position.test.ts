@@ -43,11 +43,17 @@ describe('a live playback', () => {
     return made;
   }
 
-  test('that falls behind returns to the head', () => {
+  test('that falls behind returns to the head, and gets there before it jumps again', () => {
     const { player, page } = startLive();
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 80]);
     page.playOn(50);
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 100]);
+    page.set({ seeking: true, seekable: createTimeRanges([0], [200]) });
+    player.progress.syncProgress();
+    expect(page.video.currentTime).toBe(100);
+    page.set({ seeking: false });
+    player.progress.syncProgress();
+    expect(page.video.currentTime).toBe(200);
   });
 
   test('returns to the head when the browser seeks past it', () => {

@@ -213,6 +213,8 @@ export class LivePosition {
     // Buffered media plays on, as long as the stream still contains the media after it.
     const bufferedEnd = time + (mediaElement?.getBufferedAheadOfCurrentTime() ?? 0);
     const isPegged = readahead.isPeggedToLive() && !readahead.isWithinLiveWindow(time);
+    // The last jump to the live head must end first: another one would drop what has arrived since.
+    if (isPegged && mediaElement?.isSeeking()) return;
     if (!isPegged && bufferedEnd >= seeking.getSeekableStart()) return;
     seeking.seekTo(isPegged ? Number.POSITIVE_INFINITY : this.findWindowEntry(), true);
     diagnostics.logSeekReason('updateProgress');

@@ -3,6 +3,7 @@ import { getRepresentation } from '../../media/representations/representation';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type ByteRange, byteRangeFromLength } from '../../media/segments/byte-range';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import { isBufferAmple } from '../bandwidth/room-for-others';
 import type { LoaderContext } from '../loader-context';
 import { shouldUseFallbackHost } from './host-stats';
 import type { RequestScheduler } from './request-scheduler';
@@ -50,6 +51,8 @@ export class HostProbes {
     const [first] = info.fragments;
     const range = this.getProbeRange(info);
     if (range === null) return;
+    // Without a range, the probe fetches a whole live segment. Playback must not stop for that.
+    if (!range && !useFallback && !isBufferAmple(info.getExpectedBytes(), this.loader)) return;
     const fragment = new FragmentInfo(
       FragmentType.Probe,
       getRepresentation(first),

@@ -285,8 +285,9 @@ export class RequestScheduler {
   requestNext(track: StreamTrack, other: StreamTrack): void {
     this.skipAvailableMedia(track);
     if (!this.canRequestNext(track, other) || this.isTooSoon(track)) return;
-    // The other track has begun meanwhile. Both must begin with the same segment, which isn't the newest one any more.
-    if (track.headPending && other.headSequenceNumber !== -1) restartTrackAtSequence(track, other.headSequenceNumber);
+    // The other track's segment is known by now. Both must begin with the same one, which isn't the newest any more.
+    const number = Math.max(other.headSequenceNumber, other.sharedNumber);
+    if (track.headPending && number !== -1) restartTrackAtSequence(track, number);
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
     // If nothing is left of the file, the request has no range, and isn't sent: without a range, it would fetch the
     // whole file.
@@ -365,7 +366,7 @@ export class RequestScheduler {
     const [first] = fragments;
     const { type } = fragments[fragments.length - 1];
     if (type === FragmentType.Media || type === FragmentType.Data) {
-      const choice = loader.formatSelector.noteRequestedFormat(getRepresentation(first));
+      const choice = loader.formatSelector.noteRequestedFormat(getRepresentation(first), first.sequenceNumber);
       if (choice) loader.publishVideoFormatChange(choice);
     }
     const expectedBytes = info.getExpectedBytes();

@@ -10,6 +10,10 @@ export const FIRST_REQUEST_SECONDS = 2;
  * arrived.
  */
 const COUNTING_SECONDS = 0.1;
+/** The next request is sent at most this many seconds before the last answer ends. */
+const LONGEST_LEAD = 2.5;
+/** The same for live streams. A single late answer raises the estimated delay to more than this for a while. */
+const LONGEST_LIVE_LEAD = 1;
 /** Avoids a division by 0 if there is no delay. */
 const TINY_DELAY_SECONDS = 1e-9;
 
@@ -101,7 +105,7 @@ export class RequestSizer {
     // The usable rate may still come from an earlier visit, over a faster network.
     const byteRate = Math.min(this.getUsableByteRate(), arrivals.getByteRate() || 0);
     // Live segments can be played only as a whole, so a second answer must not slow the first one down.
-    const countingSeconds = this.policy.isLiveStream ? 0 : COUNTING_SECONDS;
-    return expectedBytes - Math.min(2.5, this.bandwidthEstimator.getDelayEstimate() + countingSeconds) * byteRate;
+    const [longest, counting] = this.policy.isLiveStream ? [LONGEST_LIVE_LEAD, 0] : [LONGEST_LEAD, COUNTING_SECONDS];
+    return expectedBytes - Math.min(longest, this.bandwidthEstimator.getDelayEstimate() + counting) * byteRate;
   }
 }
