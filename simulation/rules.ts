@@ -90,8 +90,11 @@ const quickStart: Rule = {
     const seconds =
       plan.service.kind === 'recorded' ? Math.min(4, plan.media.segmentSeconds) : plan.media.segmentSeconds;
     let bytes = getNeededRate(visit, format) * seconds;
+    const { delay, burst, speeds } = plan.network;
+    // If there was no network for a while, the player tests the other server with a segment of a live stream's sound.
+    const wasAway = speeds.some(({ from, kbps }) => !kbps && from < end);
+    if (wasAway && plan.service.kind !== 'recorded') bytes += 125 * soundFormat.kbps * seconds;
     // If the network has become far slower meanwhile, the player had to begin again with a lower format.
-    const { delay, burst } = plan.network;
     const drops = listDrops(plan).filter((drop) => drop < end);
     // After a pause or a seek, the picture is another one.
     const actions = plan.actions.map(({ time: acted }) => acted).filter((acted) => acted < end);
@@ -168,9 +171,12 @@ function isBufferTooShort(visit: JudgedVisit, changed: number, end: number): boo
 const noStops: Rule = {
   name: 'Playback never stops while the network carries the lowest format',
   find(visit) {
+    const { media, service } = visit.plan;
     const needed = (1.5 * getNeededRate(visit, LOWEST)) / getArrivingShare(visit.plan);
+    // If a manifest couldn't be fetched, that is tried again after the length of a segment.
+    const faultSeconds = 15 + (service.kind === 'manifest' ? media.segmentSeconds : 0);
     return listStops(visit)
-      .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - 15, to))
+      .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - faultSeconds, to))
       .filter(({ from }) => !isLiveWait(visit, from) && !isSurprised(visit, from))
       .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
   },
@@ -246,6 +252,15 @@ function isGivenUp({ requests }: JudgedVisit, { quality, time }: ToldQuality): b
   );
 }
 
+/**
+ * Whether this quality was told within a segment that had been given up, and only for the rest of it. That rest may be
+ * short, but without it, playback would have stopped.
+ */
+function isRest(visit: JudgedVisit, before: ToldQuality, { time }: ToldQuality): boolean {
+  const i = visit.looks.findIndex((look) => look.time >= time);
+  return visit.looks[i - 1]?.segment === visit.looks[i]?.segment && isGivenUp(visit, before);
+}
+
 /** The speed for which the picture at this time was fetched. The viewer may have changed it since. */
 function getFetchedSpeed(visit: JudgedVisit, time: number): number {
   const { looks, plan } = visit;
@@ -278,7 +293,7 @@ const noFlicker: Rule = {
         const isInSegment = (look: Look) => look.segment === segment && look.time < next.time;
         const isBroken =
           plan.actions.some(isNear) || looks.some((look) => !look.isMoving && (isNear(look) || isInSegment(look)));
-        return time < start || !(isBroken || isGivenUp(visit, shown));
+        return time < start || !(isBroken || isGivenUp(visit, shown) || isRest(visit, told[i - 1]!, shown));
       })
       .map(({ time, quality }) => at(time, `${quality} for less than a second`));
   },

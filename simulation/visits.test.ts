@@ -50,6 +50,19 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'a seek into the segment that is arriving',
+    [2.5, 0, 0.77, 2],
+    makePlan({
+      quality: 'large',
+      network: 551,
+      delay: 300,
+      sizes,
+      segmentSeconds: 5,
+      actions: [{ time: 21, kind: 'seek', value: 7 }],
+      seconds: 30,
+    }),
+  ],
+  [
     'double speed',
     [2, 0, 0.82, 5],
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
@@ -196,7 +209,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, no network for 20 seconds, and then a server that answers late',
-    [1.5, 19.5, 0.85, 7],
+    [1.5, 20, 0.85, 7],
     makePlan({
       seed: 5008512,
       service: { ...live, age: 1777.3, faults: [{ kind: 'late', from: 46.2, to: 54.5, isFirstOnly: true }] },
@@ -273,9 +286,70 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live by manifest, a seek back and then a drop: what is buffered stays',
+    [6, 0, 1.1, 6],
+    makePlan({
+      service: manifest,
+      network: { 0: 3000, 12: 600 },
+      actions: [{ time: 10, kind: 'seek', value: -8 }],
+      seconds: 40,
+    }),
+  ],
+  [
     'live, short segments of a far server',
     [2, 0, 0.87, 4],
     makePlan({ service: live, segmentSeconds: 1, network: 5000, delay: 250, seconds: 30 }),
+  ],
+  [
+    'live, one late answer: the sound waits for its picture',
+    [14, 2, 0.94, 1],
+    makePlan({
+      seed: 332061,
+      service: { ...live, age: 1559.3, faults: [{ kind: 'late', from: 16, to: 27, isFirstOnly: true }] },
+      network: 2355,
+      delay: 100,
+      segmentSeconds: 10,
+      smallest: 0.6,
+      seconds: 50,
+    }),
+  ],
+  [
+    'live, a seek back on a far server, and then a jump to the newest segment',
+    [2.5, 2, 0.77, 3],
+    makePlan({
+      service: live,
+      network: 1500,
+      delay: 350,
+      segmentSeconds: 1,
+      actions: [{ time: 6, kind: 'seek', value: -5 }],
+      seconds: 30,
+    }),
+  ],
+  [
+    'live by manifest, one late answer, and then a drop',
+    [7, 0, 0.82, 2],
+    makePlan({
+      seed: 624133,
+      service: { ...manifest, age: 1980, faults: [{ kind: 'late', from: 18, to: 21, isFirstOnly: true }] },
+      network: { 0: 1911, 25: 784 },
+      delay: 141,
+      segmentSeconds: 10,
+      smallest: 0.62,
+      seconds: 50,
+    }),
+  ],
+  [
+    'live by manifest, a host that fails for a while, on the slowest network',
+    [3.5, 11, 0.6, 3],
+    makePlan({
+      seed: 151064,
+      service: { ...manifest, age: 6.01, faults: [{ kind: 'silent', from: 32.09, to: 38.62, isFirstOnly: true }] },
+      quality: 'large',
+      network: 369.5,
+      delay: 36,
+      smallest: 0.701,
+      seconds: 60,
+    }),
   ],
 ])('%s', async (_, [start, stopped, share, changes], plan) => {
   const verdict = await judgeVisit(script, plan);
