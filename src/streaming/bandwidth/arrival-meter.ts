@@ -150,13 +150,23 @@ export class ArrivalMeter {
 
   /** Bytes per second of the last half second in which an answer was arriving. Silence counts, too. */
   getLatestByteRate(): number {
+    return average(this.getLatestRates());
+  }
+
+  /** Whether the network has just become slower. `getLatestByteRate` still counts what arrived before. */
+  isSlowing(): boolean {
+    const [previous, last] = this.getLatestRates();
+    return last > 0 && BREAK * last < previous;
+  }
+
+  private getLatestRates(): number[] {
     const now = nowMs();
     if (now - this.lastLook > STANDSTILL_MS) this.startWindow();
     this.lastLook = now;
     const ms = now - this.windowStart;
     const silent = Math.min(LATEST_WINDOWS, Math.floor(ms / WINDOW_MS)) || 0;
     const rates = [...this.rates, ...Array(silent).fill((1000 * this.windowBytes) / ms)];
-    return average(rates.slice(-LATEST_WINDOWS));
+    return rates.slice(-LATEST_WINDOWS);
   }
 
   /** Forgets all earlier measurements: the speed of the network has changed. */

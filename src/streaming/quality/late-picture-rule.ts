@@ -6,7 +6,10 @@ import type { PictureKind } from './picture-kind';
 
 /** A lower format must arrive this many seconds before the buffered media runs out. */
 const RESERVE_SECONDS = 1;
-/** An answer shows the speed of the network only after this time: on some networks, data comes in bursts. */
+/**
+ * The answer with a whole live segment shows the speed of the network only after this time: on some networks, data comes in
+ * bursts.
+ */
 const NEW_ANSWER_MS = 500;
 
 /**
@@ -30,10 +33,11 @@ export class LatePictureRule {
     // Until an answer begins, its server may be slow, not the network. The page's scripts may have arrived more slowly than
     // media does.
     const isUnknown = !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0);
-    // The page's own downloads end soon.
-    const isDisturbed = nowMs() < Math.max(arrivals.othersEnd, timing.firstBytesTime + NEW_ANSWER_MS);
-    if (!segment || isUnknown || isDisturbed) return undefined;
-    if (formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
+    // The page's own downloads end soon. After a drop, the next look sees only the new speed.
+    const isChanging = nowMs() < arrivals.othersEnd || arrivals.isSlowing();
+    if (!segment || isUnknown || isChanging) return undefined;
+    const isNew = !segment.missingSeconds && nowMs() < timing.firstBytesTime + NEW_ANSWER_MS;
+    if (isNew || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
 
     const secondsLeft = this.gate.getSecondsLeft();
     // While media that plays as it arrives comes, its sound does, too. Other segments have theirs already.
