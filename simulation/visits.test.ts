@@ -104,10 +104,10 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       seconds: 40,
     }),
   ],
-  ['live, a deep drop', [1, 0, 0.74, 5], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
+  ['live, a deep drop', [1, 0, 0.83, 5], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
   [
     'live in 720p, a deep drop',
-    [1.5, 0, 0.77, 5],
+    [1.5, 0, 0.88, 5],
     makePlan({ service: dvr, quality: 'hd720', network: { 0: 15_000, 12: 300, 27: 15_000 } }),
   ],
   ['live, just begun', [4.5, 0, 0.98, 1], makePlan({ service: { ...live, age: 2 }, delay: 70, seconds: 20 })],

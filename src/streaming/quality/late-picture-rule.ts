@@ -6,6 +6,8 @@ import type { PictureKind } from './picture-kind';
 
 /** A lower format must arrive this many seconds before the buffered media runs out. */
 const RESERVE_SECONDS = 1;
+/** The format is lowered at most this many seconds before that would be too late: the network may recover. */
+const PATIENCE_SECONDS = 1;
 /**
  * The answer with a whole live segment shows the speed of the network only after this time: on some networks, data comes in
  * bursts.
@@ -63,6 +65,7 @@ export class LatePictureRule {
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,
     );
     quicker.reverse();
-    return quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
+    const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
+    return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;
   }
 }
