@@ -238,6 +238,18 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live by manifest, several stops, and then a lost segment',
+    [2.5, 7, 0.64, 4],
+    makePlan({
+      service: { ...manifest, lost: [405] },
+      quality: 'hd720',
+      network: { 0: 700, 4: 300 },
+      segmentSeconds: 1,
+      smallest: 1,
+      seconds: 30,
+    }),
+  ],
+  [
     'live by manifest, not begun yet',
     [6, 0, 0.98, 1],
     makePlan({ service: { ...manifest, age: 0 }, segmentSeconds: 5, seconds: 25 }),

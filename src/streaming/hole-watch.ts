@@ -8,6 +8,8 @@ import type { LoaderContext } from './loader-context';
  * hole is missed.
  */
 const LOOK_AHEAD = 1;
+/** An element that has stopped several times needs up to this many seconds of media before it goes on. */
+const MOST_NEEDED_SECONDS = 3.5;
 /** Browsers have already read this many seconds of the media ahead of playback. */
 const READ_AHEAD_SECONDS = 1;
 
@@ -55,7 +57,10 @@ export class HoleWatch {
     // At its start, a live stream may still have to seek to where both audio and video begin. Until then, nothing
     // counts as a hole.
     const hole = loader.awaitsPicture && loader.syncSeekPending ? null : this.findHole(loader.currentTime);
-    if (!hole || hole.start > loader.currentTime + LOOK_AHEAD * loader.requestSizer.playbackRate) return;
+    // What the browser has thrown away may still be fetched again before playback gets there.
+    const isChanging = loader.seeking || !Number.isNaN(this.breakTime);
+    const seconds = isChanging ? LOOK_AHEAD : MOST_NEEDED_SECONDS;
+    if (!hole || hole.start > loader.currentTime + seconds * loader.requestSizer.playbackRate) return;
     this.breakTime = Number.NaN;
     if (loader.seeking) loader.currentTime = Math.max(loader.currentTime, hole.end);
     loader.publish('holeahead', hole);

@@ -241,7 +241,8 @@ export class LoaderPump {
     const { info: next } = chunk;
     const wholeLimit = limit - WHOLE_AUDIO_MARGIN;
     if (!next.range) {
-      // Live segments are appended as a whole. Their time may be known only from their data, and their picture may be lost.
+      // Live segments are appended as a whole. Their time may be known only from their data, and their picture may be
+      // lost.
       const arrivedEnd = Math.max(wholeLimit, videoTrack.processor.getNextMediaTime() - WHOLE_AUDIO_MARGIN);
       return getChunkStartTime(chunk) >= arrivedEnd ? 0 : Number.POSITIVE_INFINITY;
     }

@@ -22,7 +22,7 @@ const BEGINNING_PATIENCE_MS = 200;
 /** Moves the element over the next hole in its media. */
 export class HoleJump extends Disposable {
   private hole: MediaSpan | null = null;
-  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.jump()));
+  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.jump() || this.wake()));
 
   constructor(private readonly player: PlayerContext) {
     super();
@@ -44,8 +44,9 @@ export class HoleJump extends Disposable {
     const element = this.player.mediaElement;
     if (!element || !hole) return;
     const seconds = (hole.start - element.getCurrentTime()) / element.getPlaybackRate();
-    if (!isLateBeginning(hole)) this.timer.start(1000 * Math.max(0, seconds));
-    else this.timer.startTimerIfIdle(BEGINNING_PATIENCE_MS);
+    if (isLateBeginning(hole)) this.timer.startTimerIfIdle(BEGINNING_PATIENCE_MS);
+    else if (isWaitingBefore(hole, element)) this.timer.startTimerIfIdle(1000 * seconds);
+    else this.timer.start(1000 * Math.max(0, seconds));
   }
 
   /** Returns whether the element is waiting only because of a hole. If so, jumps over the hole. */
@@ -64,6 +65,15 @@ export class HoleJump extends Disposable {
     element.seekTo(target);
     return true;
   }
+
+  /**
+   * An element that has stopped several times may want more media than there is before the hole, and would wait for ever.
+   * After a seek, a little is enough.
+   */
+  private wake(): void {
+    const { mediaElement: element, silentSeek } = this.player;
+    if (element && this.hole && isWaitingBefore(this.hole, element)) silentSeek.nudge(element);
+  }
 }
 
 /**
@@ -72,6 +82,9 @@ export class HoleJump extends Disposable {
  */
 const isBreak = ({ start, end }: MediaSpan) => end < start + LEAST_LENGTH;
 const isLateBeginning = (hole: MediaSpan) => hole.start === 0 && !isBreak(hole);
+
+const isWaitingBefore = ({ start }: MediaSpan, element: MediaElement) =>
+  !element.isSeeking() && element.getReadyState() < HAVE_FUTURE_DATA && element.getCurrentTime() < start - STOP_MARGIN;
 
 function isStoppedBy(hole: MediaSpan, element: MediaElement): boolean {
   const { start, end } = hole;

@@ -216,8 +216,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   }
 
   /**
-   * Whether this segment was the last to arrive, and the one after it had arrived before, as after a seek back. False if
-   * this segment is so long that the next one has lost its start.
+   * Whether this segment was the last to arrive, and the one after it had arrived before, as after a seek back. False
+   * if this segment is so long that the next one has lost its start.
    */
   continuesWithKnown(sequenceNumber: number): boolean {
     const { startTimes, expectedNextStart } = this;

@@ -9,8 +9,8 @@ const RESERVE_SECONDS = 1;
 /** The format is lowered at most this many seconds before that would be too late: the network may recover. */
 const PATIENCE_SECONDS = 1;
 /**
- * The answer with a whole live segment shows the speed of the network only after this time: on some networks, data comes in
- * bursts.
+ * The answer with a whole live segment shows the speed of the network only after this time: on some networks, data
+ * comes in bursts.
  */
 const NEW_ANSWER_MS = 500;
 
