@@ -62,7 +62,7 @@ test('captions come when they are wanted, each line with its second, and stay on
 test('the captions script runs only for who wants captions, and a press before it has come counts', async () => {
   await play('zvSampleAll');
   const bringScript = await holdBack(page, '**/captions.js*');
-  await page.waitForFunction(`document.querySelector('video').currentTime > 1`);
+  await page.waitForFunction(`document.querySelector('video')?.currentTime > 1`);
   await getButton().waitFor();
   const script = page.locator('script[src*="captions.js"]');
   const prefetch = page.locator('link[rel="prefetch"][href$="captions.js"]');

@@ -27,7 +27,7 @@ beforeEach(async () => {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
   await page.addInitScript(installCastSender);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
-  await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
+  await page.waitForFunction(`document.querySelector('video')?.currentTime > 20.5`);
   // Slows the video down, so that it doesn't end before a busy machine has chosen its devices.
   await command('setPlaybackRate(0.25)');
   // Moves the mouse until the controls appear. Before the first picture, they don't notice movements.
