@@ -54,29 +54,33 @@ export interface Stop {
   to: number;
 }
 
-/** Lists when playback stood still although the viewer wanted to watch. */
-export function listStops({ looks, plan }: Pick<JudgedVisit, 'looks' | 'plan'>): Stop[] {
-  const stops: Stop[] = [];
+/** Lists when playback stood still although the viewer wanted to watch. Stops that begin with a seek are marked. */
+function listStandstills({ looks, plan }: Pick<JudgedVisit, 'looks' | 'plan'>): (Stop & { isSought: boolean })[] {
+  const stops: (Stop & { isSought: boolean })[] = [];
+  const end = looks.at(-1)!.time;
+  const isSought = (from: number) => plan.actions.some(({ time }) => time <= from && from < time + 0.3);
   let from = Number.NaN;
   let hasBegun = false;
-  const isSought = (look: Look) => plan.actions.some(({ time }) => time <= look.time && look.time < time + 0.3);
-  for (const look of looks) {
-    hasBegun ||= look.isMoving;
-    const isStanding = hasBegun && !look.isMoving && !look.isPaused;
-    if (isStanding && Number.isNaN(from)) from = isSought(look) ? Number.POSITIVE_INFINITY : look.time;
-    if (isStanding) continue;
-    if (look.time - from > STOP_SECONDS) stops.push({ from, to: look.time });
+  for (const { isMoving, isPaused, time } of looks) {
+    hasBegun ||= isMoving;
+    const isStanding = hasBegun && !isMoving && !isPaused;
+    if (isStanding && Number.isNaN(from)) from = time;
+    if (isStanding && time < end) continue;
+    if (from < time) stops.push({ from, to: time, isSought: isSought(from) });
     from = Number.NaN;
   }
-  if (looks.at(-1)!.time - from > STOP_SECONDS) stops.push({ from, to: looks.at(-1)!.time });
   return stops;
 }
+
+/** Lists the stops that viewers notice, except for the wait after a seek. */
+export const listStops = (visit: Pick<JudgedVisit, 'looks' | 'plan'>): Stop[] =>
+  listStandstills(visit).filter(({ from, to, isSought }) => to - from > STOP_SECONDS && !isSought);
 
 /** When the player can know that a live stream which has just begun has its first segment. */
 function getFirstMadeTime({ media: { segmentSeconds }, service: { age, kind } }: VisitPlan): number {
   const madeTime = kind === 'recorded' ? 0 : Math.max(0, segmentSeconds - age);
-  // The manifest is fetched again after the length of a segment.
-  return madeTime && madeTime + segmentSeconds;
+  // The manifest is fetched again after the length of a segment. A server that has none yet is asked again after 2 s.
+  return madeTime && madeTime + Math.max(segmentSeconds, 2);
 }
 
 const quickStart: Rule = {
@@ -103,12 +107,13 @@ const quickStart: Rule = {
       bytes -= visit.getByteRate(time) / 10;
       time += 0.1;
     }
-    // The headers and the media come in answers of their own, and each may wait for a burst. A manifest comes from a host
-    // of its own: that takes one more connection, and one more answer.
+    // The headers and the media come in answers of their own. Each may wait for a burst, and shows the speed of the
+    // network only after another one. A manifest comes from a host of its own: that takes one more connection, and one
+    // more answer.
     const [trips, answers] = plan.service.kind === 'manifest' ? [8, 3] : [6, 2];
     // If the network only just carries the lowest format, playback would soon stop again without a reserve.
     const isScarce = !isCarried(visit, 1.5 * getNeededRate(visit, LOWEST), end, end);
-    const due = time + (isScarce ? 2 : 1) + (trips * delay + answers * burst) / 1000;
+    const due = time + (isScarce ? 2 : 1) + (trips * delay + 2 * answers * burst) / 1000;
     // The visit is looked at every tenth of a second.
     return end - 0.1 > due ? [at(end, `first picture in ${format.height}p, due at ${due.toFixed(1)}`)] : [];
   },
@@ -147,18 +152,29 @@ function isSurprised(visit: JudgedVisit, from: number): boolean {
   const changes = [...listDrops(plan).filter(hasJustBegun), ...actions.map(({ time }) => time)];
   const isFirst = (time: number) =>
     looks.every((look) => look.isMoving || look.isPaused || look.time < time + 0.3 || look.time >= from);
-  return changes.some(
-    (time) => time < from && from < time + 15 && isFirst(time) && isBufferTooShort(visit, time, from),
+  const isNew = changes.some(
+    (time) =>
+      time < from && from < time + 15 && isFirst(time) && isBufferTooShort(visit, getNoticeTime(visit, time, from)),
   );
+  // After a stop, browsers go on with little media. If that runs out at once, it is still the same stop.
+  const [last] = listStandstills(visit)
+    .filter((stop) => stop.from < from)
+    .slice(-1);
+  const isSameStop = !!last && !last.isSought && from < last.to + 2 && isBufferTooShort(visit, last.to);
+  return isNew || (isSameStop && isSurprised(visit, last.from));
 }
 
-/** Whether playback has so little buffered after this change that even the lowest format comes too late. */
-function isBufferTooShort(visit: JudgedVisit, changed: number, end: number): boolean {
-  const { media, network, service } = visit.plan;
+/** When a player can know that the network has changed. */
+function getNoticeTime(visit: JudgedVisit, changed: number, end: number): number {
   // While one of the page's scripts arrives beside the media, nobody knows how fast the network is.
   const loads = visit.scripts.filter(({ from, to }) => from < changed + 1 && changed < to);
   // A player notices a change after a second.
-  const time = Math.min(end, 1 + Math.max(changed, ...loads.map(({ to }) => to)));
+  return Math.min(end, 1 + Math.max(changed, ...loads.map(({ to }) => to)));
+}
+
+/** Whether playback has so little buffered at this time that even the lowest format comes too late. */
+function isBufferTooShort(visit: JudgedVisit, time: number): boolean {
+  const { media, network, service } = visit.plan;
   const { ahead, position } = visit.looks.filter((look) => look.time <= time).at(-1)!;
   // A recorded segment is fetched again from its beginning. A live one can't be played before all of it has arrived.
   const { segmentSeconds } = media;
@@ -311,14 +327,17 @@ const fewRepeats: Rule = {
       const number = searchParams.get('sq');
       // A range names other media in each format.
       const place = number ?? (searchParams.has('range') && `${searchParams.get('itag')}:${searchParams.get('range')}`);
-      const key = `${isPicture ? 'picture' : 'sound'} ${place}`;
+      // If the first server was too slow, a segment also shows whether it works again.
+      const key = `${isPicture ? 'picture' : 'sound'} ${place} of ${url.host}`;
       if (place) times.set(key, [...(times.get(key) ?? []), time / 1000]);
     }
-    // If the network has become slower since the segment before, it is needed in yet another format.
-    const countDrops = (from: number, to: number) =>
-      listDrops(visit.plan).filter((drop) => from - visit.plan.media.segmentSeconds < drop && drop < to).length;
+    // If the network has become slower since the segment before, it is needed in yet another format. A seek drops it.
+    const { actions, media } = visit.plan;
+    const seeks = actions.filter(({ kind }) => kind === 'seek').map(({ time }) => time);
+    const countReasons = (from: number, to: number) =>
+      [...listDrops(visit.plan), ...seeks].filter((time) => from - media.segmentSeconds < time && time < to).length;
     return [...times]
-      .filter(([, all]) => all.length > 3 + countDrops(all[0]!, all.at(-1)!))
+      .filter(([, all]) => all.length > 3 + countReasons(all[0]!, all.at(-1)!))
       .map(([key, all]) => `${key}: requested ${all.length} times`);
   },
 };
