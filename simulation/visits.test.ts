@@ -104,6 +104,43 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       seconds: 40,
     }),
   ],
+  [
+    'a deep drop while sound is about to be requested',
+    [1, 0, 0.69, 2],
+    makePlan({
+      network: { 0: 3000, 9: 300, 14: 3000 },
+      delay: 50,
+      sizes,
+      segmentSeconds: 5,
+      size: 0.58,
+      smallest: 0.52,
+      seconds: 20,
+    }),
+  ],
+  [
+    'a drop just after a seek, on a far server',
+    [3, 0, 0.64, 3],
+    makePlan({
+      network: { 0: 1450, 21: 650 },
+      delay: 367,
+      segmentSeconds: 2,
+      smallest: 0.7,
+      actions: [{ time: 19.4, kind: 'seek', value: 15 }],
+      seconds: 30,
+    }),
+  ],
+  [
+    'double speed on a far server, just after the start',
+    [3, 0, 0.79, 3],
+    makePlan({
+      network: 1209,
+      delay: 353,
+      segmentSeconds: 2,
+      smallest: 0.94,
+      actions: [{ time: 5.1, kind: 'rate', value: 2 }],
+      seconds: 20,
+    }),
+  ],
   ['live, a deep drop', [1, 0, 0.83, 5], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
   [
     'live in 720p, a deep drop',
@@ -181,7 +218,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back on a slow network',
-    [4.5, 1.7, 0.84, 4],
+    [4.5, 1, 0.88, 6],
     makePlan({
       service: manifest,
       quality: 'hd720',
@@ -250,6 +287,19 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live by manifest, a seek back to before buffered segments of another quality',
+    [2, 0, 0.84, 6],
+    makePlan({
+      service: { ...manifest, age: 1259 },
+      network: { 0: 588, 9.3: 290, 31.5: 588 },
+      delay: 50,
+      segmentSeconds: 1,
+      smallest: 0.96,
+      actions: [{ time: 7.1, kind: 'seek', value: -30 }],
+      seconds: 46,
+    }),
+  ],
+  [
     'live by manifest, not begun yet',
     [6, 0, 0.98, 1],
     makePlan({ service: { ...manifest, age: 0 }, segmentSeconds: 5, seconds: 25 }),
@@ -309,7 +359,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, short segments of a far server',
-    [2, 0, 0.87, 4],
+    [2, 0, 0.84, 4],
     makePlan({ service: live, segmentSeconds: 1, network: 5000, delay: 250, seconds: 30 }),
   ],
   [

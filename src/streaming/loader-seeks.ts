@@ -100,7 +100,7 @@ export class LoaderSeeks {
     }
 
     const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
-    if (track.isQueuedAt(bufferedEnd)) return time;
+    if (track.isQueuedAt(bufferedEnd) || track.continuesAt(bufferedEnd)) return time;
     track.clearTrack();
     if (!buffer) {
       track.setNextFragmentForTime(time);

@@ -322,6 +322,13 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSoonTimer.startTimerIfIdle();
   }
 
+  /** Call when the viewer changes the speed. The last choice of a format then no longer holds. */
+  setPlaybackRate(rate: number): void {
+    if (rate === this.requestSizer.playbackRate) return;
+    this.requestSizer.playbackRate = rate;
+    this.formatSelector.releaseChoice();
+  }
+
   /**
    * Returns whether the page may now fetch this many bytes of something else. False if playback would have to wait for
    * that.

@@ -278,7 +278,7 @@ export class ElementEvents {
 
   private followPlaybackRate(rate: number): void {
     const { resources, cueRanges } = this.player;
-    if (resources.loader) resources.loader.requestSizer.playbackRate = Math.max(rate, 1);
+    resources.loader?.setPlaybackRate(Math.max(rate, 1));
     cueRanges.start();
   }
 

@@ -13,6 +13,8 @@ const WINDOW_COUNT = 4;
 const LATEST_WINDOWS = 2;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
+/** If data arrives more than this many times slower than a moment before, the network has just become slower. */
+const DROP = 1.5;
 /** If no data arrives for this long, the network counts as idle. */
 const QUIET_MS = 500;
 /** Data that has been waiting to be read arrives within this time, faster than the network carries it. */
@@ -156,7 +158,7 @@ export class ArrivalMeter {
   /** Whether the network has just become slower. `getLatestByteRate` still counts what arrived before. */
   isSlowing(): boolean {
     const [previous, last] = this.getLatestRates();
-    return last > 0 && BREAK * last < previous;
+    return nowMs() > this.othersEnd && last > 0 && DROP * last < previous;
   }
 
   private getLatestRates(): number[] {
@@ -164,7 +166,8 @@ export class ArrivalMeter {
     if (now - this.lastLook > STANDSTILL_MS) this.startWindow();
     this.lastLook = now;
     const ms = now - this.windowStart;
-    const silent = Math.min(LATEST_WINDOWS, Math.floor(ms / WINDOW_MS)) || 0;
+    // While the page fetches something else, silence says nothing about the network.
+    const silent = (now > this.othersEnd && Math.min(LATEST_WINDOWS, Math.floor(ms / WINDOW_MS))) || 0;
     const rates = [...this.rates, ...Array(silent).fill((1000 * this.windowBytes) / ms)];
     return rates.slice(-LATEST_WINDOWS);
   }

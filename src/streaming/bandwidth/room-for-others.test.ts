@@ -7,12 +7,12 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
-    requests: [{ info: { fragments: [{ stream: {} }] } }],
+    requests: [{ info: { fragments: [{ stream: {} }] }, timing: { bytesLoaded: 0 } }],
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   return {
     bandwidthEstimator: { arrivals, getDelayEstimate: () => 0 },
-    requestSizer: { getCurrentByteRate: () => 1000 },
+    requestSizer: { getCurrentByteRate: () => 1000, playbackRate: 1 },
     mediaSource: { mediaSource: {} },
     videoTrack: makeTrack(pictureAhead),
     audioTrack: makeTrack(soundAhead),

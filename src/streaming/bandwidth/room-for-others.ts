@@ -11,7 +11,7 @@ const MOST_SHARED_MS = 10_000;
  */
 const LONG_ENOUGH = 1.35;
 /** The same for a live stream, whose next segment may be larger than expected. */
-const LONG_ENOUGH_LIVE = 1.6;
+const LONG_ENOUGH_LIVE = 2;
 /** This much of a recorded video must be buffered in addition. */
 const RESERVE_SECONDS = 0.5;
 /**
@@ -60,7 +60,9 @@ export function isBufferAmple(bytes: number, loader: LoaderContext): boolean {
  */
 function getSecondsLeft(loader: LoaderContext): number {
   const { videoTrack, audioTrack, currentTime, bandwidthEstimator, requestSizer, manifest, formatSelector } = loader;
-  const [picture, sound] = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));
+  const [picture, sound] = [videoTrack, audioTrack].map(
+    ({ buffered }) => buffered.getSecondsAfter(currentTime) / requestSizer.playbackRate,
+  );
   const byteRate = requestSizer.getCurrentByteRate();
   const soundSeconds = audioTrack.getExpectedBytes() / byteRate;
   const delay = bandwidthEstimator.getDelayEstimate();
@@ -68,6 +70,10 @@ function getSecondsLeft(loader: LoaderContext): number {
   const arriving = videoTrack.requests[0]?.info.fragments[0].stream ?? videoTrack.representation;
   const neededRate = formatSelector.getNeededByteRate(arriving.info);
   const segmentSeconds = (manifest.getAverageSegmentDuration() * neededRate) / byteRate;
-  const arrivingSeconds = soundSeconds + videoTrack.getExpectedBytes() / byteRate;
-  return Math.min(picture, sound) - Math.max(arrivingSeconds, segmentSeconds) - delay;
+  // Once the answers begin, the arriving segments may turn out to be larger than expected.
+  const arrivingBytes = [...videoTrack.requests, ...audioTrack.requests].reduce(
+    (sum, { timing, transport }) => sum + Math.max(0, (transport?.getContentLength() ?? 0) - timing.bytesLoaded),
+    0,
+  );
+  return Math.min(picture, sound) - Math.max(arrivingBytes / byteRate, segmentSeconds) - delay;
 }

@@ -98,6 +98,8 @@ export class AppendGate {
   }
 
   private isMoreComing(track: StreamTrack, other: StreamTrack): boolean {
-    return track.requests.length > 0 || this.scheduler.canRequestNext(track, other);
+    const { scheduler } = this;
+    const isComing = track.requests.length > 0 || scheduler.isFetchingHeaders(track.representation);
+    return isComing || scheduler.canRequestNext(track, other);
   }
 }

@@ -223,6 +223,18 @@ export class StreamTrack {
     return startTime <= bufferedEnd + TOLERANCE && startTime + duration > bufferedEnd + TOLERANCE;
   }
 
+  /**
+   * Whether the last segment that was fetched by number ends at `bufferedEnd`, and the next request goes on behind it.
+   * A seek in buffered media then changes nothing.
+   */
+  continuesAt(bufferedEnd: MediaTime): boolean {
+    const { lastAppended, processor, representation } = this;
+    if (representation.isRangeIndexed() || processor.output.length || !lastAppended) return false;
+    const numbers = this.getKnownFragments().map(({ sequenceNumber }) => sequenceNumber);
+    const isInRow = numbers.every((n, i) => !i || n === numbers[i - 1] || n === numbers[i - 1] + 1);
+    return isInRow && Math.abs(processor.getNextMediaTime() - bufferedEnd) < TOLERANCE;
+  }
+
   /** Returns the first piece that waits to be appended. If none does, the first one that is requested. */
   getFirstWaiting(): FragmentInfo | undefined {
     return this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];

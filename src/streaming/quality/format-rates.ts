@@ -4,6 +4,8 @@ import type { Representation } from '../../media/representations/representation'
 import { EwmaEstimator } from '../bandwidth/ewma-estimator';
 
 const PEAK_WINDOW_SECONDS = 15;
+/** Added to the start of a segment, so that rounding doesn't lead to the one before. */
+const BORDER_SECONDS = 0.02;
 
 /** Knows how many bytes per second each format needs in the coming seconds. */
 export class FormatRates {
@@ -30,10 +32,17 @@ export class FormatRates {
     return rate;
   }
 
-  private getPeakRate({ id }: MediaFormat): number {
+  /** Returns the byte rate of this format for the segments from `time` on, where the next request needn't begin. */
+  getFrom(time: number, format: MediaFormat): number {
+    const { index } = this.manifest.streams[format.id];
+    const segment = Number.isFinite(time) ? index.getSegmentNumberAt(time + BORDER_SECONDS) : -1;
+    return this.getPeakRate(format, segment) || this.get(format);
+  }
+
+  private getPeakRate({ id }: MediaFormat, segment = this.firstSegment): number {
     const { index } = this.manifest.streams[id];
-    if (this.firstSegment < 0 || !index.hasSegments()) return 0;
-    return index.getPeakByteRate(this.firstSegment, PEAK_WINDOW_SECONDS);
+    if (segment < 0 || !index.hasSegments()) return 0;
+    return index.getPeakByteRate(segment, PEAK_WINDOW_SECONDS);
   }
 
   /** Call for each segment of a live stream that has arrived. */

@@ -38,6 +38,8 @@ const FRESH_START_FACTOR = 1.2;
  * within fewer seconds than this.
  */
 const SPENDING_SECONDS = 10;
+/** If the buffer of a recorded video has so much less than its reserve, a format that isn't carried is left at once. */
+const LACKING_SECONDS = 2;
 /** A quality that is shown for no longer than this looks like a fault. */
 const FLICKER_SECONDS = 1;
 
@@ -65,10 +67,12 @@ export class FormatSelector {
   isSoundFetched = false;
   /** Whether another video format than the current one was ever chosen. */
   switchChosen = false;
-  /** Whether more than one segment was requested in the current format. */
+  /** Whether more than one segment in a row was requested in the current format. */
   private isRepeated = false;
-  /** Number of the first segment that was requested in the current format. */
+  /** Number of the first segment in that row. */
   private firstNumber = -1;
+  /** Number of the last segment in the last request. */
+  private lastNumber = -1;
   /** Whether a better format has become available than the one being fetched. */
   upgradePending = false;
   /** When the format was last switched, in milliseconds. -1 allows a switch at once. */
@@ -104,7 +108,7 @@ export class FormatSelector {
     }
 
     const isResize = constraint.reason === 'r';
-    if (isResize) this.lastSwitchTime = -1;
+    if (isResize) this.releaseChoice();
     this.buildFormatLadder(constraint);
     this.chooseVideoFormat();
     if (isResize && this.targetVideo === this.currentVideo) return this.makeTargetChoice(reason);
@@ -370,8 +374,23 @@ export class FormatSelector {
     }
   }
 
+  /** Allows a switch at once, although the last one was only seconds ago. */
+  releaseChoice(): void {
+    this.lastSwitchTime = -1;
+  }
+
   private mayLeaveFormat(): boolean {
-    return !this.isHoldingChoice() || (!this.isAlone() && this.hasAmpleBandwidth());
+    return !this.isHoldingChoice() || (!this.isAlone() && (this.isRunningOut() || this.hasAmpleBandwidth()));
+  }
+
+  /** Whether playback would soon stop with the chosen format. */
+  private isRunningOut(): boolean {
+    const { manifest, requestSizer, spareSeconds, targetVideo } = this;
+    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
+    const isLacking = !manifest.isLive && spareSeconds < -LACKING_SECONDS;
+    // Scripts may have arrived more slowly than media does.
+    const isKnown = requestSizer.bandwidthEstimator.arrivals.isMediaKnown();
+    return isLacking && isKnown && !!targetVideo && !this.isCarriedBy(byteRate, targetVideo.info);
   }
 
   /** Whether only one short segment was requested in the chosen format. That quality would flicker. */
@@ -400,18 +419,26 @@ export class FormatSelector {
   }
 
   /** Call for every media request. Returns a choice if this is the first request for another video format. */
-  noteRequestedFormat(representation: Representation, sequenceNumber = -1): FormatChoice | null {
+  noteRequestedFormat(
+    representation: Representation,
+    sequenceNumber = -1,
+    lastNumber = sequenceNumber,
+  ): FormatChoice | null {
     if (!representation.info.video) {
       this.currentAudio = representation;
       return null;
     }
     this.isSwitchUrgent = false;
     const isCurrent = representation === this.currentVideo;
+    // After a seek, segments that are buffered in another format may lie between two requests.
+    const isNext = sequenceNumber >= this.firstNumber && sequenceNumber <= this.lastNumber + 1;
+    const isInRow = isCurrent && (this.lastNumber < 0 || isNext);
     // A request that had no answer is sent again for the same segment.
-    this.isRepeated = isCurrent && (this.isRepeated || sequenceNumber !== this.firstNumber);
+    this.isRepeated = isInRow && (this.isRepeated || sequenceNumber !== this.firstNumber);
+    if (!isInRow) this.firstNumber = sequenceNumber;
+    this.lastNumber = lastNumber;
     if (isCurrent) return null;
     this.currentVideo = representation;
-    this.firstNumber = sequenceNumber;
     return this.takeFormatChoice();
   }
 
@@ -419,7 +446,7 @@ export class FormatSelector {
   markFormatFailed(representation: Representation, restMs = FAILURE_MEMORY_MS): void {
     this.restEnd = nowMs() + restMs;
     representation.lastFailureTime = this.restEnd - FAILURE_MEMORY_MS;
-    this.lastSwitchTime = -1;
+    this.releaseChoice();
     this.buildFormatLadder(this.constraint);
   }
 

@@ -35,9 +35,8 @@ export class LatePictureRule {
     // Until an answer begins, its server may be slow, not the network. The page's scripts may have arrived more slowly than
     // media does.
     const isUnknown = !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0);
-    // The page's own downloads end soon. After a drop, the next look sees only the new speed.
-    const isChanging = nowMs() < arrivals.othersEnd || arrivals.isSlowing();
-    if (!segment || isUnknown || isChanging) return undefined;
+    // After a drop, the next look sees only the new speed.
+    if (!segment || isUnknown || arrivals.isSlowing()) return undefined;
     const isNew = !segment.missingSeconds && nowMs() < timing.firstBytesTime + NEW_ANSWER_MS;
     if (isNew || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
 

@@ -7,6 +7,11 @@ import type { ArrivingSegment, PictureKind } from './picture-kind';
  */
 export const LIVE_START_SHARE = 0.65;
 const RESERVE_SECONDS = 1;
+/**
+ * The second segment must arrive before the first one ends. So that it surely does, its answer is expected to begin so
+ * many times later than others.
+ */
+const SECOND_DELAY = 1.2;
 /** Even the lowest format can't make up for a server that is farther away. */
 const LEAST_SHARE = 0.3;
 
@@ -60,7 +65,8 @@ export class LivePicture implements PictureKind {
     const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
     if (!(manifest.isManifestless || awaitsPicture) || !Number.isFinite(shortestDelay)) return 1;
-    return Math.max(LEAST_SHARE, 1 - shortestDelay / manifest.getAverageSegmentDuration());
+    const delay = (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay;
+    return Math.max(LEAST_SHARE, 1 - delay / manifest.getAverageSegmentDuration());
   }
 
   /**

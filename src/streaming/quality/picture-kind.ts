@@ -7,7 +7,7 @@ export interface ArrivingSegment {
   readonly missingBytes: number;
   /** Duration of the whole segment. */
   readonly seconds: number;
-  /** Seconds of media in the missing bytes, if they can be played while they arrive; else 0. */
+  /** By how many seconds the missing bytes lengthen the buffer, if they can be played while they arrive; else 0. */
   readonly missingSeconds: number;
 }
 

@@ -37,7 +37,7 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     policy,
     videoTrack: track,
     currentTime,
-    formatSelector: { isCarriedBy: () => true },
+    formatSelector: { isCarriedBy: () => true, rates: { getFrom: () => 0 } },
     requestSizer: { playbackRate: 1, getCurrentByteRate: () => arrivingRate },
     bandwidthEstimator: {
       getDelayEstimate: () => 0.1,

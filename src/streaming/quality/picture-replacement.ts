@@ -87,8 +87,9 @@ export class PictureReplacement {
     const { info } = videoTrack.representation;
     // With an older rate, segments would be begun and then given up as too late, again and again.
     const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
-    const isCarried = formatSelector.isCarriedBy(byteRate, info);
-    return isCarried ? this.findStart() : Number.POSITIVE_INFINITY;
+    const start = this.findStart();
+    const isCarried = formatSelector.isCarriedBy(byteRate, info, formatSelector.rates.getFrom(start, info));
+    return isCarried ? start : Number.POSITIVE_INFINITY;
   }
 
   /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */

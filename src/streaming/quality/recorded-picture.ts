@@ -69,7 +69,10 @@ export class RecordedPicture implements PictureKind {
     }
     const byteRate = range!.length / duration;
     const missingBytes = Math.max(0, range!.length - offset - (timing.bytesLoaded - passedOn));
-    return { byteRate, missingBytes, seconds: duration, missingSeconds: missingBytes / byteRate };
+    // The first part of the segment may be buffered in another format. Fetching that again doesn't lengthen the buffer.
+    const newSeconds = piece.startTime + duration - videoTrack.buffered.getPlayableEnd(currentTime);
+    const missingSeconds = Math.min(missingBytes / byteRate, newSeconds > 0 ? newSeconds : Number.POSITIVE_INFINITY);
+    return { byteRate, missingBytes, seconds: duration, missingSeconds };
   }
 
   /** The sizes are listed in the video's index. */

@@ -21,6 +21,8 @@ const MAX_SWITCH_DELAY_SECONDS = 15;
 const DRY_SECONDS = 1.5;
 /** To be safe, each answer is expected to take this many times longer than predicted. */
 const DUE_SOON_FACTOR = 5;
+/** Media that is played within this many seconds is read while it arrives: the network may just have become slower. */
+const DUE_SOON_SECONDS = 3;
 
 /**
  * A player that catches up with a live stream after an outage sends at most this many requests per second, once
@@ -364,9 +366,10 @@ export class RequestScheduler {
     const { loader } = this;
     const { fragments } = info;
     const [first] = fragments;
-    const { type } = fragments[fragments.length - 1];
+    const { sequenceNumber, type } = fragments[fragments.length - 1];
     if (type === FragmentType.Media || type === FragmentType.Data) {
-      const choice = loader.formatSelector.noteRequestedFormat(getRepresentation(first), first.sequenceNumber);
+      const { formatSelector } = loader;
+      const choice = formatSelector.noteRequestedFormat(getRepresentation(first), first.sequenceNumber, sequenceNumber);
       if (choice) loader.publishVideoFormatChange(choice);
     }
     const expectedBytes = info.getExpectedBytes();
@@ -401,7 +404,8 @@ export class RequestScheduler {
     // drop.
     const byteRate = Math.min(bandwidthEstimator.getPredictedByteRate(), requestSizer.getCurrentByteRate());
     const seconds = bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / byteRate;
-    return info.fragments[0].pieceStart - currentTime < DUE_SOON_FACTOR * seconds;
+    const dueSeconds = Math.max(DUE_SOON_SECONDS * requestSizer.playbackRate, DUE_SOON_FACTOR * seconds);
+    return info.fragments[0].pieceStart - currentTime < dueSeconds;
   }
 
   /** Sends a request, or sends it again after a redirect. */
