@@ -90,6 +90,14 @@ test.each([
   expect(calls).toEqual(expected);
 });
 
+test('a click that was meant to play does not pause the video that the page has just started', () => {
+  open(StateFlag.Paused);
+  click();
+  host.api.playVideo();
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual(['play']);
+});
+
 test('a click on the video does nothing to the ad that begins just after it', () => {
   open(StateFlag.Playing);
   click();

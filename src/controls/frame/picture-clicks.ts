@@ -63,6 +63,8 @@ export class PictureClicks extends Disposable {
   private isTogglePending = false;
   /** True if the video had ended when it was clicked. */
   private wasEnded = false;
+  /** True if the video was playing when it was clicked. */
+  private wasPlaying = false;
   /** True if an ad was clicked. */
   private wasAd = false;
   /**
@@ -172,9 +174,10 @@ export class PictureClicks extends Disposable {
     }
     const state = getPresentingPlayerState(this.api);
     this.wasEnded = state.hasStateFlag(StateFlag.Ended);
+    this.wasPlaying = state.isEffectivelyPlaying();
     this.wasAd = this.isAdPresented();
     if (!this.wasEnded || !isVideoEndHandledByModule(this.api)) {
-      this.host.bezel.flashPlayPauseBezel(!state.isEffectivelyPlaying());
+      this.host.bezel.flashPlayPauseBezel(!this.wasPlaying);
     }
     this.toggleUnlessDoubleClick(state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage));
   }
@@ -195,14 +198,16 @@ export class PictureClicks extends Disposable {
   }
 
   /**
-   * Plays or pauses the video after a single click. If the video has ended since the click, does nothing: a click that
-   * was meant to pause mustn't start a replay. If an ad has begun since, does nothing either: the click was meant for the
-   * video.
+   * Plays or pauses the video after a single click. Does nothing if the video has ended since, or if the page has started
+   * or paused it: a click that was meant to pause mustn't start a replay. If an ad has begun since, does nothing either:
+   * the click was meant for the video.
    */
   private endClick(): void {
-    const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
+    const state = getPresentingPlayerState(this.api);
+    const isSame =
+      state.hasStateFlag(StateFlag.Ended) === this.wasEnded && state.isEffectivelyPlaying() === this.wasPlaying;
     const hasAdBegun = this.isAdPresented() && !this.wasAd;
-    if (this.isTogglePending && isEnded === this.wasEnded && !hasAdBegun) this.togglePlayPause();
+    if (this.isTogglePending && isSame && !hasAdBegun) this.togglePlayPause();
   }
 
   private isAdPresented(): boolean {
