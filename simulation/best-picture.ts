@@ -43,6 +43,16 @@ export function listPlayedSegments({ looks }: VisitReport, plan: VisitPlan): Pla
   return played;
 }
 
+/** What a player has of the network and the service. */
+export interface Line {
+  /** Seconds until an answer begins. */
+  delay: number;
+  /** Bytes per second that the network carries beside the page's scripts. */
+  getByteRate(time: number): number;
+  /** Whether any server answers a request that is sent at this time. */
+  isServed(time: number): boolean;
+}
+
 /**
  * Returns the mean height that a player could have reached if it had known the network in advance: it shows the same
  * segments at the same times.
@@ -51,9 +61,7 @@ export function findBestHeight(
   played: readonly PlayedSegment[],
   media: SimulatedMedia,
   presetHeight: number,
-  getByteRate: (time: number) => number,
-  /** Seconds until an answer begins. */
-  delay = 0,
+  { delay, getByteRate, isServed }: Line,
 ): number {
   const formats = pictureFormats.filter(({ height }) => height <= presetHeight);
   const end = Math.max(0, ...played.map(({ deadline }) => deadline));
@@ -74,6 +82,7 @@ export function findBestHeight(
       for (let i = first; i + wait <= deadline; i++) {
         while (arrival <= deadline && carried[arrival]! - carried[i + wait]! < bytes) arrival++;
         if (arrival > deadline) break;
+        if (!isServed(i * STEP)) continue;
         next[arrival] = Math.max(next[arrival]!, best[i]! + value);
       }
     }

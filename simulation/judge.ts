@@ -1,10 +1,10 @@
-import { findBestHeight, listPlayedSegments } from './best-picture';
+import { findBestHeight, type Line, listPlayedSegments } from './best-picture';
 import { SimulatedClock } from './clock';
 import { Dice } from './dice';
 import { SimulatedMedia } from './media';
 import { SimulatedNetwork } from './network';
 import type { PlayerScript } from './player-script';
-import { listStops, rules } from './rules';
+import { type JudgedVisit, listStops, rules } from './rules';
 import { playVisit, type VisitPlan } from './visit';
 
 /** What is known of a visit once it is over. */
@@ -36,9 +36,7 @@ export async function judgeVisit(script: PlayerScript, plan: VisitPlan): Promise
   const played = listPlayedSegments(report, plan);
   const seconds = played.reduce((sum, segment) => sum + segment.seconds, 0);
   const height = played.reduce((sum, segment) => sum + segment.seconds * segment.height, 0) / seconds || 0;
-  // Each segment of a live stream has a request of its own, which is sent after the one before it.
-  const delay = plan.service.kind === 'recorded' ? 0 : plan.network.delay / 1000;
-  const best = findBestHeight(played, new SimulatedMedia(plan.media), presetHeight, getByteRate, delay);
+  const best = findBestHeight(played, new SimulatedMedia(plan.media), presetHeight, getLine(visit));
   const start = report.looks.find(({ isMoving }) => isMoving)?.time ?? plan.seconds;
   return {
     seed: plan.seed,
@@ -50,5 +48,20 @@ export async function judgeVisit(script: PlayerScript, plan: VisitPlan): Promise
     scripts: Math.max(0, report.scriptsTime - start),
     share: seconds ? height / best : 0,
     broken: rules.map((rule) => ({ rule: rule.name, faults: rule.find(visit) })).filter(({ faults }) => faults.length),
+  };
+}
+
+function getLine({ getByteRate, plan, scripts }: JudgedVisit): Line {
+  const delay = plan.network.delay / 1000;
+  const faults = plan.service.faults.filter(({ kind, isFirstOnly }) => kind !== 'late' && !isFirstOnly);
+  const getScriptRate = (time: number) =>
+    scripts
+      .filter(({ from, to }) => from + delay <= time && time < to)
+      .reduce((sum, { bytes, from, to }) => sum + bytes / (to - from - delay), 0);
+  return {
+    // Each segment of a live stream has a request of its own, which is sent after the one before it.
+    delay: plan.service.kind === 'recorded' ? 0 : delay,
+    getByteRate: (time) => (time < delay ? 0 : Math.max(0, getByteRate(time) - getScriptRate(time))),
+    isServed: (time) => !faults.some(({ from, to }) => from <= time && time < to),
   };
 }

@@ -10,6 +10,7 @@ const PATIENCE_MS = 30_000;
 export interface ScriptLoad {
   from: number;
   to: number;
+  bytes: number;
 }
 
 /** Loads the page's other scripts over the same network, as soon as the player grants room for them. */
@@ -30,7 +31,7 @@ export function loadScripts(
     }
     const from = clock.now / 1000;
     const onEnd = () => {
-      onLoad({ from, to: clock.now / 1000 }, !others.length);
+      onLoad({ from, to: clock.now / 1000, bytes }, !others.length);
       loadScripts(clock, network, hasRoomFor, onLoad, others);
     };
     clock.wait(network.delay, () => network.carry(bytes, { onStart: () => {}, onBytes: () => {}, onEnd }));

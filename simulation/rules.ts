@@ -1,7 +1,7 @@
 import { type QualityName, qualityHeights } from '../src/media/quality-names';
 import type { SimulatedFormat } from './media';
 import { pictureFormats, soundFormat } from './media';
-import type { Look, VisitPlan, VisitReport } from './visit';
+import type { Action, Look, VisitPlan, VisitReport } from './visit';
 
 /** A visit, as the rules look at it. */
 export interface JudgedVisit extends VisitReport {
@@ -331,9 +331,11 @@ const fewRepeats: Rule = {
       const key = `${isPicture ? 'picture' : 'sound'} ${place} of ${url.host}`;
       if (place) times.set(key, [...(times.get(key) ?? []), time / 1000]);
     }
-    // If the network has become slower since the segment before, it is needed in yet another format. A seek drops it.
-    const { actions, media } = visit.plan;
-    const seeks = actions.filter(({ kind }) => kind === 'seek').map(({ time }) => time);
+    // If the network has become slower since the segment before, it is needed in yet another format. A seek drops it. After
+    // a pause, streams that can't be wound back go on with their newest media.
+    const { actions, media, service } = visit.plan;
+    const isSeek = ({ kind }: Action) => kind === 'seek' || (kind === 'play' && service.kind === 'live');
+    const seeks = actions.filter(isSeek).map(({ time }) => time);
     const countReasons = (from: number, to: number) =>
       [...listDrops(visit.plan), ...seeks].filter((time) => from - media.segmentSeconds < time && time < to).length;
     return [...times]

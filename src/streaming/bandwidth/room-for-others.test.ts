@@ -7,7 +7,8 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
-    requests: [{ info: { fragments: [{ stream: {} }] }, timing: { bytesLoaded: 0 } }],
+    getArrivingBytes: () => 0,
+    requests: [{ info: { fragments: [{ stream: {} }] } }],
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   return {

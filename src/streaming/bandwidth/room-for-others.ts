@@ -71,9 +71,6 @@ function getSecondsLeft(loader: LoaderContext): number {
   const neededRate = formatSelector.getNeededByteRate(arriving.info);
   const segmentSeconds = (manifest.getAverageSegmentDuration() * neededRate) / byteRate;
   // Once the answers begin, the arriving segments may turn out to be larger than expected.
-  const arrivingBytes = [...videoTrack.requests, ...audioTrack.requests].reduce(
-    (sum, { timing, transport }) => sum + Math.max(0, (transport?.getContentLength() ?? 0) - timing.bytesLoaded),
-    0,
-  );
+  const arrivingBytes = videoTrack.getArrivingBytes() + audioTrack.getArrivingBytes();
   return Math.min(picture, sound) - Math.max(arrivingBytes / byteRate, segmentSeconds) - delay;
 }

@@ -129,6 +129,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     const continues = this.isContinuedBy(info);
     this.previousInfo = info;
     if (continues) return true;
+    const next = this.lastNumber + 1;
+    // Playback may come back to this place, to a segment whose time isn't listed yet.
+    if (this.expectedNextStart >= 0 && !this.startTimes.has(next)) this.startTimes.set(next, this.expectedNextStart);
     this.timestampProcessor?.reset();
     this.expectedNextStart = Number.NaN;
     this.durationDriftMs = 0;
@@ -206,7 +209,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.lastNumber = sequenceNumber;
     const start = this.policy.shrinkLiveTimestamps
       ? this.mapTimestamp(getChunkStartTime(chunk), 1, sequenceNumber, follows ? this.expectedNextStart : Number.NaN)
-      : firstNumber(this.pendingStartTime, this.expectedNextStart, startTime);
+      : firstNumber(this.pendingStartTime, this.expectedNextStart, this.startTimes.get(sequenceNumber) ?? startTime);
     this.pendingStartTime = Number.NaN;
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
     else this.reportError(chunk, { smst: '1' });
@@ -234,7 +237,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     // Whether the missing segment comes right after the last one. False if it is skipped a second time, for example
     // after a seek.
     const follows = this.checkContinuity(lost) && lost.sequenceNumber !== this.lastNumber;
-    const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || lost.startTime);
+    const knownStart = this.startTimes.get(lost.sequenceNumber) ?? lost.startTime;
+    const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || knownStart);
     this.timestampProcessor?.reset();
     this.pendingStartTime = Number.NaN;
     this.expectedNextStart = start + duration;

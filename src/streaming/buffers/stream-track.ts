@@ -2,7 +2,6 @@ import { nowMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { getChunkStartTime } from '../../media/segments/chunk-timing';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
-import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import { MediaChunk } from '../../media/segments/media-chunk';
 import type { MediaTime } from '../../media/time-lines';
 import type { LoaderPolicy } from '../loader-policy';
@@ -260,11 +259,9 @@ export class StreamTrack {
    * if the next segment has to be fetched.
    */
   findBufferedSegment({ type, sequenceNumber, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
-    const { representation, buffered, appendedFormats, policy, processor } = this;
+    const { representation, buffered, appendedFormats, processor } = this;
     const isIndexed = representation.isRangeIndexed();
-    // Without a known time, a live segment would be placed right behind the last one that was fetched.
-    const isTimed = policy.shrinkLiveTimestamps || !(representation.index instanceof LiveSegmentIndex);
-    const isKnown = isIndexed || (isTimed && processor.continuesWithKnown(sequenceNumber));
+    const isKnown = isIndexed || processor.continuesWithKnown(sequenceNumber);
     if (!endsSegment || type !== FragmentType.Media || !isKnown || !representation.isInitialized()) return undefined;
     const { index, info } = representation;
     const bufferedEnd = Math.min(buffered.getPlayableEnd(pieceEnd), buffered.getFetchedEnd(pieceEnd));
@@ -351,6 +348,14 @@ export class StreamTrack {
     return this.requests.reduce(
       (bytes, { slicer, info }) =>
         bytes + (slicer?.expectedLength ? slicer.getTransportBytesLeft() : info.getExpectedBytes()),
+      0,
+    );
+  }
+
+  /** Bytes that are still missing of the answers which have begun. */
+  getArrivingBytes(): number {
+    return this.requests.reduce(
+      (sum, { timing, transport }) => sum + Math.max(0, (transport?.getContentLength() ?? 0) - timing.bytesLoaded),
       0,
     );
   }

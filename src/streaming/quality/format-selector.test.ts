@@ -83,7 +83,7 @@ describe('FormatSelector', () => {
     const { selector } = makeSelector([100, 200], 200);
     selector.chooseVideoFormat();
     expect(selector.ladderIndex).toBe(0);
-    selector.spareSeconds = 10;
+    selector.spareSeconds = selector.spendingSeconds = 10;
     selector.chooseVideoFormat();
     expect(selector.ladderIndex).toBe(1);
   });

@@ -19,7 +19,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
 import { FormatRates } from './format-rates';
-import { LIVE_START_SHARE } from './live-picture';
+import { FLICKER_SECONDS, LIVE_START_SHARE } from './live-picture';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
@@ -33,15 +33,9 @@ const SAFE_ITAGS = ['140', '134', '243'];
 const CERTAIN_FACTOR = 2;
 /** If little is buffered, the network must be at least this many times faster than a format needs. */
 const FRESH_START_FACTOR = 1.2;
-/**
- * If more is buffered than necessary, a format may need more than the network carries. It must not use up the difference
- * within fewer seconds than this.
- */
-const SPENDING_SECONDS = 10;
-/** If the buffer of a recorded video has so much less than its reserve, a format that isn't carried is left at once. */
-const LACKING_SECONDS = 2;
-/** A quality that is shown for no longer than this looks like a fault. */
-const FLICKER_SECONDS = 1;
+
+/** A format is left at once if its next segment would cost more of the buffer than its reserve less this. */
+const SAFE_SECONDS = 1;
 
 export interface FormatChoice {
   audio: Representation;
@@ -81,6 +75,8 @@ export class FormatSelector {
   private restEnd = Number.POSITIVE_INFINITY;
   /** Seconds of buffered media that may be used up for a better picture. */
   spareSeconds = 0;
+  /** They must last at least this long. */
+  spendingSeconds = Number.POSITIVE_INFINITY;
   /** For which share of the time media arrives, if the buffer is to grow. */
   arrivingShare = 1;
   /** Whether another format may be chosen. If undefined, that depends on the time of the last switch. */
@@ -249,7 +245,7 @@ export class FormatSelector {
   /** Bytes per second that the next media may need. That is more than the network carries if much is buffered. */
   private getAffordableByteRate(): number {
     const byteRate = this.requestSizer.getCurrentByteRate() / this.requestSizer.playbackRate;
-    return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / SPENDING_SECONDS);
+    return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / this.spendingSeconds);
   }
 
   /** Bytes per second of the format and of the sound that is fetched beside it. */
@@ -383,14 +379,14 @@ export class FormatSelector {
     return !this.isHoldingChoice() || (!this.isAlone() && (this.isRunningOut() || this.hasAmpleBandwidth()));
   }
 
-  /** Whether playback would soon stop with the chosen format. */
+  /** Whether playback would soon stop with the chosen format: its next segment costs more than is buffered. */
   private isRunningOut(): boolean {
     const { manifest, requestSizer, spareSeconds, targetVideo } = this;
-    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
-    const isLacking = !manifest.isLive && spareSeconds < -LACKING_SECONDS;
     // Scripts may have arrived more slowly than media does.
-    const isKnown = requestSizer.bandwidthEstimator.arrivals.isMediaKnown();
-    return isLacking && isKnown && !!targetVideo && !this.isCarriedBy(byteRate, targetVideo.info);
+    if (!targetVideo || !(spareSeconds < 0) || !requestSizer.bandwidthEstimator.arrivals.isMediaKnown()) return false;
+    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
+    const lost = manifest.getAverageSegmentDuration() * (this.getNeededByteRate(targetVideo.info) / byteRate - 1);
+    return lost > Math.max(0, spareSeconds + SAFE_SECONDS);
   }
 
   /** Whether only one short segment was requested in the chosen format. That quality would flicker. */

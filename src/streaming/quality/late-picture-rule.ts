@@ -26,7 +26,7 @@ export class LatePictureRule {
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(picture: PictureKind): MediaFormat | undefined {
-    const { formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
+    const { audioTrack, formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
@@ -41,10 +41,11 @@ export class LatePictureRule {
     if (isNew || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
 
     const secondsLeft = this.gate.getSecondsLeft();
-    // While media that plays as it arrives comes, its sound does, too. Other segments have theirs already.
+    // While media that plays as it arrives comes, its sound does, too. The sound of other segments has already begun.
     const soundRate = segment.missingSeconds ? formatSelector.getAudioByteRate() : 0;
+    const soundBytes = segment.missingSeconds ? 0 : audioTrack.getArrivingBytes();
     const missingBytes = segment.missingBytes + segment.missingSeconds * soundRate;
-    const reserve = RESERVE_SECONDS * requestSizer.playbackRate;
+    const reserve = RESERVE_SECONDS * requestSizer.playbackRate + soundBytes / byteRate;
     const neededSeconds = reserve + missingBytes / byteRate - segment.missingSeconds;
     if (neededSeconds < secondsLeft) return undefined;
 

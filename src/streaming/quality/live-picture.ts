@@ -1,5 +1,6 @@
-import type { LoaderContext } from '../loader-context';
+import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { ArrivingSegment, PictureKind } from './picture-kind';
+import { PictureReplacement } from './picture-replacement';
 
 /**
  * A live stream may begin with a format if the network carries this share of its rate. The second segment can already
@@ -7,6 +8,8 @@ import type { ArrivingSegment, PictureKind } from './picture-kind';
  */
 export const LIVE_START_SHARE = 0.65;
 const RESERVE_SECONDS = 1;
+/** A quality that is shown for no longer than this looks like a fault. */
+export const FLICKER_SECONDS = 1;
 /**
  * The second segment must arrive before the first one ends. So that it surely does, its answer is expected to begin so
  * many times later than others.
@@ -17,7 +20,13 @@ const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
-  constructor(private readonly loader: LoaderContext) {}
+  /** Hardly more than a live stream ever has buffered. */
+  readonly spendingSeconds = 5;
+  private readonly replacement: PictureReplacement;
+
+  constructor(private readonly loader: LoaderContext) {
+    this.replacement = new PictureReplacement(loader);
+  }
 
   /** While a live stream plays, a request mostly waits for the encoder. */
   isMeasurable(): boolean {
@@ -79,6 +88,16 @@ export class LivePicture implements PictureKind {
     return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 
-  /** Buffered live media stays: the stream moves on too fast. */
-  replaceLowerPicture(): void {}
+  replaceLowerPicture(): void {
+    const { awaitsPicture, formatSelector, manifest, seeking, videoTrack } = this.loader;
+    const { headPending, nextFragment, processor, representation, requests } = videoTrack;
+    const isBusy = awaitsPicture || seeking || headPending || requests.length > 0 || processor.output.length > 0;
+    // The newest segments wait meanwhile. A single short one in another quality would flicker, and with any other than the
+    // best format, segments would be replaced again and again.
+    const hasTime = formatSelector.spareSeconds > 0 && manifest.getAverageSegmentDuration() > FLICKER_SECONDS;
+    const isReady = !!nextFragment?.endsSegment && representation.isInitialized();
+    if (isBusy || !hasTime || !isReady || formatSelector.isLowered()) return;
+    const start = this.replacement.findStart();
+    if (Number.isFinite(start)) videoTrack.continueAt(start + FRAME_STEP);
+  }
 }

@@ -28,6 +28,8 @@ export interface PictureKind {
   learnSize(): void;
   /** For which share of the time media arrives. In the rest, the next request waits for its answer. */
   getArrivingShare(): number;
+  /** Media that is buffered beyond the reserve may be used up for a better picture, but not in fewer seconds than this. */
+  readonly spendingSeconds: number;
   /** How many of the buffered seconds are never used up for a better picture. */
   getReserveSeconds(secondsLeft: number): number;
   /** Fetches buffered media of lower quality again if there is time for that. */

@@ -63,6 +63,7 @@ export class PictureQuality {
     const spareSeconds = secondsLeft - picture.getReserveSeconds(secondsLeft);
     // Infinite once all media is there.
     formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
+    formatSelector.spendingSeconds = picture.spendingSeconds;
     formatSelector.arrivingShare = picture.getArrivingShare();
     formatSelector.mayChoose = awaitsPicture ? picture.mayChoose() : undefined;
     if (!this.isWatching()) return;

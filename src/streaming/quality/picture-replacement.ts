@@ -89,12 +89,13 @@ export class PictureReplacement {
     const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
     const start = this.findStart();
     const isCarried = formatSelector.isCarriedBy(byteRate, info, formatSelector.rates.getFrom(start, info));
-    return isCarried ? start : Number.POSITIVE_INFINITY;
+    // Once all media is fetched, the network has nothing else to do.
+    return isCarried || videoTrack.nextFragment?.endOfStream ? start : Number.POSITIVE_INFINITY;
   }
 
   /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */
-  private findStart(): MediaTime {
-    const { videoTrack, currentTime, bandwidthEstimator, requestSizer } = this.loader;
+  findStart(): MediaTime {
+    const { videoTrack, currentTime, bandwidthEstimator, formatSelector, requestSizer } = this.loader;
     const { index, info } = videoTrack.representation;
     const bufferedEnd = this.getBufferedEnd();
     const byteRate = requestSizer.getCurrentByteRate();
@@ -103,10 +104,13 @@ export class PictureReplacement {
       if (!(start + TIME_TOLERANCE < bufferedEnd)) break;
       // Segments may be much larger than declared. `isTooLate` would give them up again.
       const listedBytes = index.getByteOffset(n + 1) - index.getByteOffset(n);
-      const bytes = listedBytes > 0 ? listedBytes : index.getDuration(n) * info.byteRate;
+      const bytes = listedBytes > 0 ? listedBytes : index.getDuration(n) * formatSelector.getFormatByteRate(info);
       const seconds = bandwidthEstimator.getDelayEstimate() + bytes / byteRate;
       const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + requestSizer.playbackRate * seconds;
-      if (isInTime && this.getByteRateAt(start + TIME_TOLERANCE) < info.byteRate) return start;
+      // Live segments may begin a little later than listed, and lost ones have left holes.
+      const middle = start + index.getDuration(n) / 2;
+      const isHole = videoTrack.buffered.findMedia(middle) > middle;
+      if (isInTime && !isHole && this.getByteRateAt(middle) < info.byteRate) return start;
     }
     return Number.POSITIVE_INFINITY;
   }
