@@ -141,7 +141,37 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       seconds: 20,
     }),
   ],
-  ['live, a deep drop', [1, 0, 0.83, 5], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
+  ['live, a deep drop', [1, 0, 0.92, 4], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
+  [
+    'live, the next drop while a better picture replaces the buffered one',
+    [1, 0, 0.79, 6],
+    makePlan({ service: live, network: { 0: 50_000, 12: 700, 45: 8000, 47: 300, 62: 8000 }, seconds: 75 }),
+  ],
+  [
+    'live, a better picture for segments that arrive again after a jump to the newest media',
+    [1, 0, 0.98, 4],
+    makePlan({
+      service: live,
+      segmentSeconds: 2,
+      network: { 0: 50_000, 12: 300, 25.5: 50_000 },
+      actions: [
+        { time: 25, kind: 'pause' },
+        { time: 25.5, kind: 'play' },
+      ],
+      seconds: 80,
+    }),
+  ],
+  [
+    'live, a lost segment among lower ones',
+    [1, 0, 0.89, 4],
+    makePlan({
+      service: { ...dvr, lost: [105] },
+      flags: listedTimes,
+      surplus: 0.04,
+      network: { 0: 50_000, 12: 300, 27: 50_000 },
+      seconds: 80,
+    }),
+  ],
   [
     'live in 720p, a deep drop',
     [1.5, 0, 0.88, 5],

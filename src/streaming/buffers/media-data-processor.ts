@@ -207,9 +207,11 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     // newest segment of a live stream while its number isn't known.
     const follows = sequenceNumber === this.lastNumber + 1;
     this.lastNumber = sequenceNumber;
+    this.forgetOldTimes();
+    const knownStart = this.getStartTime(sequenceNumber);
     const start = this.policy.shrinkLiveTimestamps
-      ? this.mapTimestamp(getChunkStartTime(chunk), 1, sequenceNumber, follows ? this.expectedNextStart : Number.NaN)
-      : firstNumber(this.pendingStartTime, this.expectedNextStart, this.startTimes.get(sequenceNumber) ?? startTime);
+      ? this.mapTimestamp(getChunkStartTime(chunk), 1, sequenceNumber, follows ? this.expectedNextStart : knownStart)
+      : firstNumber(this.pendingStartTime, this.expectedNextStart, knownStart, startTime);
     this.pendingStartTime = Number.NaN;
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
     else this.reportError(chunk, { smst: '1' });
@@ -229,6 +231,16 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return isLast && Math.abs(distance) < MOST_OVERLAP;
   }
 
+  /** After a jump to the newest segments, some of them arrive a second time, and get other times. */
+  private forgetOldTimes(): void {
+    if (!this.policy.shrinkLiveTimestamps && !Number.isNaN(this.pendingStartTime)) this.startTimes.clear();
+  }
+
+  /** Returns where this segment begins, or NaN if that is unknown. */
+  getStartTime(sequenceNumber: number): number {
+    return this.startTimes.get(sequenceNumber) ?? Number.NaN;
+  }
+
   /**
    * Leaves a gap for a segment that never arrives: the next one starts `duration` seconds later. Returns where the
    * missing segment would have begun.
@@ -237,7 +249,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     // Whether the missing segment comes right after the last one. False if it is skipped a second time, for example
     // after a seek.
     const follows = this.checkContinuity(lost) && lost.sequenceNumber !== this.lastNumber;
-    const knownStart = this.startTimes.get(lost.sequenceNumber) ?? lost.startTime;
+    this.forgetOldTimes();
+    const knownStart = firstNumber(this.getStartTime(lost.sequenceNumber), lost.startTime);
     const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || knownStart);
     this.timestampProcessor?.reset();
     this.pendingStartTime = Number.NaN;

@@ -34,8 +34,8 @@ const CERTAIN_FACTOR = 2;
 /** If little is buffered, the network must be at least this many times faster than a format needs. */
 const FRESH_START_FACTOR = 1.2;
 
-/** A format is left at once if its next segment would cost more of the buffer than its reserve less this. */
-const SAFE_SECONDS = 1;
+/** A format is left at once if its next segment would leave the buffer with so much less than its reserve. */
+const LACKING_SECONDS = 1;
 
 export interface FormatChoice {
   audio: Representation;
@@ -379,14 +379,14 @@ export class FormatSelector {
     return !this.isHoldingChoice() || (!this.isAlone() && (this.isRunningOut() || this.hasAmpleBandwidth()));
   }
 
-  /** Whether playback would soon stop with the chosen format: its next segment costs more than is buffered. */
+  /** Whether playback would soon stop with the chosen format: its next segment takes too long. */
   private isRunningOut(): boolean {
     const { manifest, requestSizer, spareSeconds, targetVideo } = this;
     // Scripts may have arrived more slowly than media does.
     if (!targetVideo || !(spareSeconds < 0) || !requestSizer.bandwidthEstimator.arrivals.isMediaKnown()) return false;
     const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
     const lost = manifest.getAverageSegmentDuration() * (this.getNeededByteRate(targetVideo.info) / byteRate - 1);
-    return lost > Math.max(0, spareSeconds + SAFE_SECONDS);
+    return lost > Math.max(0, spareSeconds + LACKING_SECONDS);
   }
 
   /** Whether only one short segment was requested in the chosen format. That quality would flicker. */

@@ -1,4 +1,6 @@
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
+import type { RequestScheduler } from '../requests/request-scheduler';
+import type { SegmentRequest } from '../requests/segment-request';
 import type { ArrivingSegment, PictureKind } from './picture-kind';
 import { PictureReplacement } from './picture-replacement';
 
@@ -23,8 +25,12 @@ export class LivePicture implements PictureKind {
   /** Hardly more than a live stream ever has buffered. */
   readonly spendingSeconds = 5;
   private readonly replacement: PictureReplacement;
+  private replacementRequest: SegmentRequest | undefined;
 
-  constructor(private readonly loader: LoaderContext) {
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {
     this.replacement = new PictureReplacement(loader);
   }
 
@@ -54,7 +60,7 @@ export class LivePicture implements PictureKind {
     const [{ length, stream }] = info.fragments;
     const seconds = length / stream.info.byteRate;
     const bytes = transport?.getContentLength() || seconds * formatSelector.getFormatByteRate(stream.info);
-    return fedData
+    return fedData || this.isReplacing()
       ? undefined
       : { byteRate: bytes / seconds, missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
   }
@@ -79,25 +85,50 @@ export class LivePicture implements PictureKind {
   }
 
   /**
-   * The next segment is needed as a whole before the buffered media runs out. After a seek back, buffered segments are
-   * fetched again, and each must arrive before playback reaches it.
+   * The next segment is needed as a whole before the buffered media runs out. If a manifest lists the segments, buffered
+   * ones may be fetched again after a seek back, and each must arrive before playback reaches it.
    */
   getReserveSeconds(secondsLeft: number): number {
     const { currentTime, manifest, videoTrack } = this.loader;
-    const fetchedAgain = currentTime + secondsLeft - videoTrack.processor.getNextMediaTime();
+    const { isManifestless } = manifest;
+    const fetchedAgain = isManifestless ? 0 : currentTime + secondsLeft - videoTrack.processor.getNextMediaTime();
     return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 
+  /**
+   * The newest segments wait while a replacement arrives. So there is one only while much is buffered, and only in the
+   * best format: with others, segments would be replaced again and again. A single short one would flicker. The times in a
+   * manifest aren't exact enough to find a segment.
+   */
   replaceLowerPicture(): void {
-    const { awaitsPicture, formatSelector, manifest, seeking, videoTrack } = this.loader;
-    const { headPending, nextFragment, processor, representation, requests } = videoTrack;
-    const isBusy = awaitsPicture || seeking || headPending || requests.length > 0 || processor.output.length > 0;
-    // The newest segments wait meanwhile. A single short one in another quality would flicker, and with any other than the
-    // best format, segments would be replaced again and again.
+    const { bandwidthEstimator, formatSelector, manifest, policy, requestSizer, videoTrack: track } = this.loader;
+    const { nextFragment, processor, requests } = track;
+    if (this.isReplacing()) {
+      const { timing, transport } = requests[0];
+      const missingBytes = (transport?.getContentLength() ?? 0) - timing.bytesLoaded;
+      if (missingBytes / requestSizer.getCurrentByteRate() < formatSelector.spareSeconds) return;
+      track.dropAllRequests();
+      track.nextFragment = nextFragment;
+    }
+    const isStarting = this.loader.awaitsPicture || this.loader.seeking || track.headPending;
+    const isBusy = isStarting || track.requests.length + processor.output.length > 0;
     const hasTime = formatSelector.spareSeconds > 0 && manifest.getAverageSegmentDuration() > FLICKER_SECONDS;
-    const isReady = !!nextFragment?.endsSegment && representation.isInitialized();
-    if (isBusy || !hasTime || !isReady || formatSelector.isLowered()) return;
+    const isReady = manifest.isManifestless && !!nextFragment?.endsSegment && !policy.streamingDebug;
+    // While the network is speeding up, nobody knows what it carries.
+    const capacity = bandwidthEstimator.arrivals.getCapacity() / requestSizer.playbackRate;
+    const isTooSlow = capacity > 0 && !formatSelector.isCarriedBy(capacity, track.representation.info);
+    if (isBusy || !hasTime || !isReady || isTooSlow || formatSelector.isLowered()) return;
     const start = this.replacement.findStart();
-    if (Number.isFinite(start)) videoTrack.continueAt(start + FRAME_STEP);
+    if (!Number.isFinite(start)) return;
+    track.continueAt(start + FRAME_STEP);
+    this.scheduler.requestNext(track, this.loader.audioTrack);
+    this.replacementRequest = track.requests[0];
+    // The next request goes on behind the newest segment.
+    track.nextFragment = nextFragment;
+  }
+
+  private isReplacing(): boolean {
+    const [request] = this.loader.videoTrack.requests;
+    return !!request && request === this.replacementRequest;
   }
 }

@@ -34,8 +34,8 @@ export class PictureQuality {
   }
 
   private get picture(): PictureKind {
-    const { loader } = this;
-    this.chosenKind ??= loader.manifest.isLive ? new LivePicture(loader) : new RecordedPicture(loader);
+    const { loader, scheduler } = this;
+    this.chosenKind ??= loader.manifest.isLive ? new LivePicture(loader, scheduler) : new RecordedPicture(loader);
     return this.chosenKind;
   }
 

@@ -89,8 +89,7 @@ export class PictureReplacement {
     const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
     const start = this.findStart();
     const isCarried = formatSelector.isCarriedBy(byteRate, info, formatSelector.rates.getFrom(start, info));
-    // Once all media is fetched, the network has nothing else to do.
-    return isCarried || videoTrack.nextFragment?.endOfStream ? start : Number.POSITIVE_INFINITY;
+    return isCarried ? start : Number.POSITIVE_INFINITY;
   }
 
   /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */
@@ -107,10 +106,12 @@ export class PictureReplacement {
       const bytes = listedBytes > 0 ? listedBytes : index.getDuration(n) * formatSelector.getFormatByteRate(info);
       const seconds = bandwidthEstimator.getDelayEstimate() + bytes / byteRate;
       const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + requestSizer.playbackRate * seconds;
-      // Live segments may begin a little later than listed, and lost ones have left holes.
+      // Live segments may begin a little later than listed, and lost ones have left holes. Only those of a file are buffered
+      // in parts.
       const middle = start + index.getDuration(n) / 2;
-      const isHole = videoTrack.buffered.findMedia(middle) > middle;
-      if (isInTime && !isHole && this.getByteRateAt(middle) < info.byteRate) return start;
+      const found = videoTrack.buffered.findMedia(middle);
+      const isThere = found === middle || (Number.isNaN(found) && videoTrack.representation.isRangeIndexed());
+      if (isInTime && isThere && this.getByteRateAt(middle) < info.byteRate) return start;
     }
     return Number.POSITIVE_INFINITY;
   }

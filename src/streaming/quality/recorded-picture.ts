@@ -13,7 +13,7 @@ const RESERVE_SECONDS = 3;
 
 /** The picture of a recorded video. It is played while it arrives, and can be replaced later. */
 export class RecordedPicture implements PictureKind {
-  readonly spendingSeconds = 8;
+  readonly spendingSeconds = 10;
   private readonly replacement: PictureReplacement;
 
   constructor(private readonly loader: LoaderContext) {
