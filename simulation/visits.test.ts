@@ -218,7 +218,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     [3.5, 0, 0.88, 2],
     makePlan({ service: live, quality: 'large', segmentSeconds: 2, network: 900, delay: 80, seconds: 20 }),
   ],
-  ['live, 700 kbit/s', [3, 0, 0.79, 3], makePlan({ service: live, network: 700, seconds: 40 })],
+  ['live, 700 kbit/s', [3, 0, 0.79, 4], makePlan({ service: live, network: 700, seconds: 40 })],
   ['live, 1500 kbit/s', [3, 0, 0.86, 3], makePlan({ service: live, network: 1500, seconds: 40 })],
   [
     'live, 1000 kbit/s, short segments',
@@ -367,7 +367,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, longer segments than announced, and a seek on a slow network',
-    [2, 0, 0.87, 4],
+    [2, 0, 0.87, 6],
     makePlan({
       service: manifest,
       segmentSeconds: 1,
@@ -379,7 +379,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back and then a drop: what is buffered stays',
-    [6, 0, 1.1, 6],
+    [6, 0, 1.1, 7],
     makePlan({
       service: manifest,
       network: { 0: 3000, 12: 600 },
@@ -407,7 +407,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, a seek back on a far server, and then a jump to the newest segment',
-    [2.5, 2, 0.77, 3],
+    [2.5, 2, 0.77, 4],
     makePlan({
       service: live,
       network: 1500,

@@ -19,7 +19,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
 import { FormatRates } from './format-rates';
-import { FLICKER_SECONDS, LIVE_START_SHARE } from './live-picture';
+import { FLICKER_SECONDS, LIVE_RESERVE_SECONDS, LIVE_START_SHARE } from './live-picture';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
@@ -34,8 +34,8 @@ const CERTAIN_FACTOR = 2;
 /** If little is buffered, the network must be at least this many times faster than a format needs. */
 const FRESH_START_FACTOR = 1.2;
 
-/** A format is left at once if its next segment would leave the buffer with so much less than its reserve. */
-const LACKING_SECONDS = 1;
+/** If the buffer of a recorded video has so much less than its reserve, a format that isn't carried is left at once. */
+const LACKING_SECONDS = 2;
 
 export interface FormatChoice {
   audio: Representation;
@@ -379,14 +379,16 @@ export class FormatSelector {
     return !this.isHoldingChoice() || (!this.isAlone() && (this.isRunningOut() || this.hasAmpleBandwidth()));
   }
 
-  /** Whether playback would soon stop with the chosen format: its next segment takes too long. */
+  /** Whether playback would soon stop with the chosen format. */
   private isRunningOut(): boolean {
     const { manifest, requestSizer, spareSeconds, targetVideo } = this;
     // Scripts may have arrived more slowly than media does.
-    if (!targetVideo || !(spareSeconds < 0) || !requestSizer.bandwidthEstimator.arrivals.isMediaKnown()) return false;
+    if (!targetVideo || !requestSizer.bandwidthEstimator.arrivals.isMediaKnown()) return false;
     const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
+    if (!manifest.isLive) return spareSeconds < -LACKING_SECONDS && !this.isCarriedBy(byteRate, targetVideo.info);
+    // A live segment can be played only as a whole. This is how much less is buffered once it has arrived.
     const lost = manifest.getAverageSegmentDuration() * (this.getNeededByteRate(targetVideo.info) / byteRate - 1);
-    return lost > Math.max(0, spareSeconds + LACKING_SECONDS);
+    return spareSeconds < 0 && lost > Math.max(0, spareSeconds + LIVE_RESERVE_SECONDS);
   }
 
   /** Whether only one short segment was requested in the chosen format. That quality would flicker. */

@@ -9,7 +9,7 @@ import { PictureReplacement } from './picture-replacement';
  * get a lower format.
  */
 export const LIVE_START_SHARE = 0.65;
-const RESERVE_SECONDS = 1;
+export const LIVE_RESERVE_SECONDS = 1;
 /** A quality that is shown for no longer than this looks like a fault. */
 export const FLICKER_SECONDS = 1;
 /**
@@ -55,14 +55,17 @@ export class LivePicture implements PictureKind {
   }
 
   getArrivingSegment(): ArrivingSegment | undefined {
+    const isKept = this.loader.videoTrack.requests[0].fedData || this.isReplacing();
+    return isKept ? undefined : this.measureArriving();
+  }
+
+  private measureArriving(): ArrivingSegment {
     const { formatSelector, videoTrack } = this.loader;
-    const [{ fedData, info, timing, transport }] = videoTrack.requests;
+    const [{ info, timing, transport }] = videoTrack.requests;
     const [{ length, stream }] = info.fragments;
     const seconds = length / stream.info.byteRate;
     const bytes = transport?.getContentLength() || seconds * formatSelector.getFormatByteRate(stream.info);
-    return fedData || this.isReplacing()
-      ? undefined
-      : { byteRate: bytes / seconds, missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
+    return { byteRate: bytes / seconds, missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
   }
 
   learnSize(): void {
@@ -92,7 +95,7 @@ export class LivePicture implements PictureKind {
     const { currentTime, manifest, videoTrack } = this.loader;
     const { isManifestless } = manifest;
     const fetchedAgain = isManifestless ? 0 : currentTime + secondsLeft - videoTrack.processor.getNextMediaTime();
-    return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
+    return LIVE_RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 
   /**
@@ -102,10 +105,9 @@ export class LivePicture implements PictureKind {
    */
   replaceLowerPicture(): void {
     const { bandwidthEstimator, formatSelector, manifest, policy, requestSizer, videoTrack: track } = this.loader;
-    const { nextFragment, processor, requests } = track;
+    const { nextFragment, processor } = track;
     if (this.isReplacing()) {
-      const { timing, transport } = requests[0];
-      const missingBytes = (transport?.getContentLength() ?? 0) - timing.bytesLoaded;
+      const { missingBytes } = this.measureArriving();
       if (missingBytes / requestSizer.getCurrentByteRate() < formatSelector.spareSeconds) return;
       track.dropAllRequests();
       track.nextFragment = nextFragment;
