@@ -121,12 +121,12 @@ describe('MediaDataProcessor', () => {
     expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([70_000, 72_000]);
   });
 
-  test('a live segment that comes a second time isn’t expected behind itself', () => {
+  test('a live segment that comes a second time is expected in its old place', () => {
     const { expectedStarts, feed } = setUp({ trackAvSyncDrift: false, shrinkLiveTimestamps: true }, 0);
     feed(5, makeSegment(1000, 70_000));
     feed(6, makeSegment(1000, 72_000));
     feed(6, makeSegment(1000, 72_000));
-    expect(expectedStarts).toEqual([Number.NaN, 72, Number.NaN]);
+    expect(expectedStarts).toEqual([Number.NaN, 72, 72]);
   });
 
   test('video that ran ahead of its audio is slowed down', () => {

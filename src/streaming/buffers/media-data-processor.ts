@@ -236,9 +236,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     if (!this.policy.shrinkLiveTimestamps && !Number.isNaN(this.pendingStartTime)) this.startTimes.clear();
   }
 
-  /** Returns where this segment begins, or NaN if that is unknown. */
-  getStartTime(sequenceNumber: number): number {
-    return this.startTimes.get(sequenceNumber) ?? Number.NaN;
+  /** Returns where this segment begins. NaN if that is unknown, as for the newest one while it has no number. */
+  private getStartTime(sequenceNumber: number): number {
+    return (sequenceNumber >= 0 ? this.startTimes.get(sequenceNumber) : undefined) ?? Number.NaN;
   }
 
   /**

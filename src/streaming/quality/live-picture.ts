@@ -10,6 +10,8 @@ import { PictureReplacement } from './picture-replacement';
  */
 export const LIVE_START_SHARE = 0.65;
 export const LIVE_RESERVE_SECONDS = 1;
+/** Live streams have little buffered, so that is used up sooner than that of recorded videos. */
+const LEAST_SPENDING_SECONDS = 5;
 /** A quality that is shown for no longer than this looks like a fault. */
 export const FLICKER_SECONDS = 1;
 /**
@@ -22,8 +24,6 @@ const LEAST_SHARE = 0.3;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
 export class LivePicture implements PictureKind {
-  /** Hardly more than a live stream ever has buffered. */
-  readonly spendingSeconds = 5;
   private readonly replacement: PictureReplacement;
   private replacementRequest: SegmentRequest | undefined;
 
@@ -32,6 +32,11 @@ export class LivePicture implements PictureKind {
     private readonly scheduler: RequestScheduler,
   ) {
     this.replacement = new PictureReplacement(loader);
+  }
+
+  /** A segment can be played only as a whole, so one alone must not use up all that is spare. */
+  get spendingSeconds(): number {
+    return Math.max(LEAST_SPENDING_SECONDS, this.loader.manifest.getAverageSegmentDuration() || 0);
   }
 
   /** While a live stream plays, a request mostly waits for the encoder. */
