@@ -5,11 +5,17 @@ import { judgeVisit } from './judge';
 import { makePlan } from './make-plan';
 import { type PlayerScript, partFiles, readPlayerScript } from './player-script';
 import { listedTimes } from './random-plan';
-import type { VisitPlan } from './visit';
+import type { Action, VisitPlan } from './visit';
 
 const live = { kind: 'live' } as const;
 const dvr = { kind: 'dvr' } as const;
 const manifest = { kind: 'manifest' } as const;
+
+/** The viewer pauses the video between these two seconds. */
+const pause = (from: number, to: number): Action[] => [
+  { time: from, kind: 'pause' },
+  { time: to, kind: 'play' },
+];
 
 let script: PlayerScript;
 
@@ -154,10 +160,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       service: live,
       segmentSeconds: 2,
       network: { 0: 50_000, 12: 300, 25.5: 50_000 },
-      actions: [
-        { time: 25, kind: 'pause' },
-        { time: 25.5, kind: 'play' },
-      ],
+      actions: pause(25, 25.5),
       seconds: 80,
     }),
   ],
@@ -185,10 +188,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     makePlan({
       service: live,
       network: 1200,
-      actions: [
-        { time: 1, kind: 'pause' },
-        { time: 1.5, kind: 'play' },
-      ],
+      actions: pause(1, 1.5),
       seconds: 30,
     }),
   ],

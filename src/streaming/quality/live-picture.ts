@@ -103,39 +103,45 @@ export class LivePicture implements PictureKind {
     return LIVE_RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
   }
 
-  /**
-   * The newest segments wait while a replacement arrives. So there is one only while much is buffered, and only in the
-   * best format: with others, segments would be replaced again and again. A single short one would flicker. The times in a
-   * manifest aren't exact enough to find a segment.
-   */
+  /** Fetches a buffered segment again in the best format. The newest segments wait meanwhile. */
   replaceLowerPicture(): void {
-    const { bandwidthEstimator, formatSelector, manifest, policy, requestSizer, videoTrack: track } = this.loader;
-    const { nextFragment, processor } = track;
-    if (this.isReplacing()) {
-      const { missingBytes } = this.measureArriving();
-      if (missingBytes / requestSizer.getCurrentByteRate() < formatSelector.spareSeconds) return;
-      track.dropAllRequests();
-      track.nextFragment = nextFragment;
-    }
-    const isStarting = this.loader.awaitsPicture || this.loader.seeking || track.headPending;
-    const isBusy = isStarting || track.requests.length + processor.output.length > 0;
-    const hasTime = formatSelector.spareSeconds > 0 && manifest.getAverageSegmentDuration() > FLICKER_SECONDS;
-    const isReady = manifest.isManifestless && !!nextFragment?.endsSegment && !policy.streamingDebug;
-    // While the network is speeding up, nobody knows what it carries.
-    const capacity = bandwidthEstimator.arrivals.getCapacity() / requestSizer.playbackRate;
-    const isTooSlow = capacity > 0 && !formatSelector.isCarriedBy(capacity, track.representation.info);
-    if (isBusy || !hasTime || !isReady || isTooSlow || formatSelector.isLowered()) return;
-    const start = this.replacement.findStart();
+    const { audioTrack, videoTrack: track } = this.loader;
+    if (this.isReplacing()) this.giveUpIfSlow();
+    const start = this.mayReplace() ? this.replacement.findStart() : Number.POSITIVE_INFINITY;
     if (!Number.isFinite(start)) return;
+    const newest = track.nextFragment;
     track.continueAt(start + FRAME_STEP);
-    this.scheduler.requestNext(track, this.loader.audioTrack);
+    this.scheduler.requestNext(track, audioTrack);
     this.replacementRequest = track.requests[0];
-    // The next request goes on behind the newest segment.
-    track.nextFragment = nextFragment;
+    track.nextFragment = newest;
   }
 
   private isReplacing(): boolean {
     const [request] = this.loader.videoTrack.requests;
     return !!request && request === this.replacementRequest;
+  }
+
+  /** Drops the replacement if the newest segments would come late for it. */
+  private giveUpIfSlow(): void {
+    const { formatSelector, requestSizer, videoTrack } = this.loader;
+    const seconds = this.measureArriving().missingBytes / requestSizer.getCurrentByteRate();
+    if (seconds < formatSelector.spareSeconds) return;
+    const newest = videoTrack.nextFragment;
+    videoTrack.dropAllRequests();
+    videoTrack.nextFragment = newest;
+  }
+
+  private mayReplace(): boolean {
+    const { awaitsPicture, bandwidthEstimator, formatSelector, manifest, policy, requestSizer, seeking } = this.loader;
+    const { headPending, nextFragment, processor, representation, requests } = this.loader.videoTrack;
+    if (awaitsPicture || seeking || headPending || requests.length || processor.output.length) return false;
+    // The times in a manifest aren't exact enough to find a segment.
+    if (!manifest.isManifestless || policy.streamingDebug || !nextFragment?.endsSegment) return false;
+    // With any other than the best format, segments would be replaced again and again. A single short one would flicker.
+    if (formatSelector.isLowered() || !(manifest.getAverageSegmentDuration() > FLICKER_SECONDS)) return false;
+    // While the network is speeding up, nobody knows what it carries.
+    const capacity = bandwidthEstimator.arrivals.getCapacity() / requestSizer.playbackRate;
+    const isTooSlow = capacity > 0 && !formatSelector.isCarriedBy(capacity, representation.info);
+    return formatSelector.spareSeconds > 0 && !isTooSlow;
   }
 }
