@@ -3,6 +3,8 @@ import type { VisitPlan, VisitReport } from './visit';
 
 /** Seconds between the moments at which the best player may finish a segment. */
 const STEP = 0.1;
+/** Each look at a visit stands for this many seconds. */
+const LOOK_SECONDS = 0.1;
 
 /** A segment as it was played. Times are seconds of the visit. */
 export interface PlayedSegment {
@@ -15,31 +17,40 @@ export interface PlayedSegment {
   seconds: number;
   /** The mean height of its picture. */
   height: number;
+  /** How much of it had to arrive. */
+  part: number;
 }
 
-/** Lists the segments that a visit has played, in their order. */
-export function listPlayedSegments({ looks }: VisitReport, plan: VisitPlan): PlayedSegment[] {
+/**
+ * Lists the segments that a visit has played, in their order. What is buffered at its end counts, too: a player doesn't
+ * know when the viewer leaves.
+ */
+export function listPlayedSegments({ looks, nextLooks }: VisitReport, plan: VisitPlan): PlayedSegment[] {
   const { segmentSeconds } = plan.media;
   const { age, kind } = plan.service;
   const played: PlayedSegment[] = [];
-  looks.forEach((look, i) => {
-    const next = looks[i + 1];
-    if (!next || !look.isMoving || !look.height) return;
+  const end = looks.at(-1)!.time;
+  const seen = looks.filter(({ isMoving, time }) => isMoving && time < end);
+  for (const look of [...seen, ...nextLooks.map((next) => ({ ...next, time: end }))]) {
+    if (!look.height) continue;
     const last = played[played.length - 1];
     const n = look.segment;
-    const seconds = next.time - look.time;
+    const seconds = LOOK_SECONDS;
     if (last?.n === n) {
       last.height = (last.height * last.seconds + look.height * seconds) / (last.seconds + seconds);
       last.seconds += seconds;
       // A recorded segment is played while it arrives.
       if (kind === 'recorded') last.deadline = look.time;
-      return;
+      continue;
     }
     const madeTime = kind === 'recorded' ? 0 : (n + 1) * segmentSeconds - age;
     const seeks = plan.actions.filter(({ kind: action, time }) => action === 'seek' && time <= look.time);
     const earliest = Math.max(0, madeTime, ...seeks.map(({ time }) => time));
-    played.push({ n, deadline: look.time, earliest, seconds, height: look.height });
-  });
+    played.push({ n, deadline: look.time, earliest, seconds, height: look.height, part: 1 });
+  }
+  // At the end of the visit, a recorded segment may still be arriving.
+  const last = played[played.length - 1];
+  if (last && kind === 'recorded') last.part = Math.min(1, last.seconds / segmentSeconds);
   return played;
 }
 
@@ -73,9 +84,8 @@ export function findBestHeight(
     const next = new Float64Array(carried.length).fill(Number.NEGATIVE_INFINITY);
     const deadline = Math.min(carried.length - 1, Math.ceil(segment.deadline / STEP));
     const first = Math.max(0, Math.floor(segment.earliest / STEP));
-    const sound = media.getBytes(soundFormat, segment.n);
     for (const format of formats) {
-      const bytes = sound + media.getBytes(format, segment.n);
+      const bytes = segment.part * (media.getBytes(soundFormat, segment.n) + media.getBytes(format, segment.n));
       const value = format.height * segment.seconds;
       let arrival = first;
       const wait = Math.round(delay / STEP);

@@ -1,6 +1,6 @@
 import { type QualityName, qualityHeights } from '../src/media/quality-names';
 import type { SimulatedFormat } from './media';
-import { pictureFormats, soundFormat } from './media';
+import { pictureFormats, SimulatedMedia, soundFormat } from './media';
 import type { Action, Look, VisitPlan, VisitReport } from './visit';
 
 /** A visit, as the rules look at it. */
@@ -141,13 +141,31 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
 }
 
 /**
+ * How many seconds of media a player can gain between these two seconds if its picture is as good as the network allows.
+ * The preset quality plays whenever the network carries it. Lower ones leave about a quarter of the network.
+ */
+function getGain({ getByteRate, looks, plan, presetHeight }: JudgedVisit, from: number, to: number): number {
+  const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
+  const media = new SimulatedMedia(plan.media);
+  return looks
+    .filter(({ time }) => from <= time && time < to)
+    .reduce((sum, { segment, time }) => {
+      const bytes = media.getBytes(preset, segment) + media.getBytes(soundFormat, segment);
+      const spare = (getByteRate(time) * plan.media.segmentSeconds) / bytes - 1;
+      return sum + 0.1 * (spare < 0 ? 0.25 : Math.min(0.25, spare));
+    }, 0);
+}
+
+/**
  * Whether playback stops there because of a drop of the network, a seek, or a change of the speed, which nobody knows in
- * advance. That is only so for the first stop after it. In its first 15 seconds, playback may have little buffered.
+ * advance. That is only so for the first stop after it. A drop matters only until playback has had time to buffer enough.
  */
 function isSurprised(visit: JudgedVisit, from: number): boolean {
   const { looks, plan } = visit;
-  const hasJustBegun = (time: number) =>
-    looks.some((look) => !look.isMoving && !look.isPaused && time - 15 < look.time && look.time <= time);
+  const hasJustBegun = (time: number) => {
+    const begun = looks.filter((look) => !look.isMoving && !look.isPaused && look.time <= time).at(-1)?.time ?? 0;
+    return time - begun < 15 || getGain(visit, begun, time) < getNeededBuffer(visit, getNoticeTime(visit, time, from));
+  };
   const actions = plan.actions.filter(({ kind }) => kind === 'seek' || kind === 'rate');
   const changes = [...listDrops(plan).filter(hasJustBegun), ...actions.map(({ time }) => time)];
   const isFirst = (time: number) =>
@@ -172,16 +190,22 @@ function getNoticeTime(visit: JudgedVisit, changed: number, end: number): number
   return Math.min(end, 1 + Math.max(changed, ...loads.map(({ to }) => to)));
 }
 
+const getLastLook = ({ looks }: JudgedVisit, time: number) => looks.filter((look) => look.time <= time).at(-1)!;
+
 /** Whether playback has so little buffered at this time that even the lowest format comes too late. */
-function isBufferTooShort(visit: JudgedVisit, time: number): boolean {
+const isBufferTooShort = (visit: JudgedVisit, time: number) =>
+  getLastLook(visit, time).ahead / getSpeed(visit, time) < getNeededBuffer(visit, time);
+
+/** For how many seconds the buffered media must last at this time, so that the lowest format comes before its end. */
+function getNeededBuffer(visit: JudgedVisit, time: number): number {
   const { media, network, service } = visit.plan;
-  const { ahead, position } = visit.looks.filter((look) => look.time <= time).at(-1)!;
+  const { ahead, position } = getLastLook(visit, time);
   // A recorded segment is fetched again from its beginning. A live one can't be played before all of it has arrived.
   const { segmentSeconds } = media;
   const seconds = service.kind === 'recorded' ? ((position + ahead) % segmentSeconds) + 1 : segmentSeconds;
   const arrival = (seconds * getNeededRate(visit, LOWEST)) / visit.getByteRate(time);
   // The headers and the media come in answers of their own.
-  return ahead / getSpeed(visit, time) < arrival + (4 * network.delay) / 1000;
+  return arrival + (4 * network.delay) / 1000;
 }
 
 const noStops: Rule = {

@@ -31,6 +31,8 @@ export interface VisitPlan {
   flags?: string;
   /** The speed in kbit/s that the browser remembers of an earlier visit. */
   remembered?: number;
+  /** For how many seconds an ad plays first. The video's first media is fetched meanwhile. */
+  adSeconds?: number;
 }
 
 /** What is seen at one moment. `time`: seconds since the visit began. */
@@ -49,6 +51,8 @@ export interface Look {
 
 export interface VisitReport {
   looks: Look[];
+  /** What would have been seen after the visit, as it was buffered by then. */
+  nextLooks: Pick<Look, 'height' | 'segment'>[];
   /** The qualities that the page is told. */
   told: { time: number; quality: string }[];
   errors: { time: number; code: string; isFatal: boolean }[];
@@ -87,6 +91,7 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
   });
   const report: VisitReport = {
     looks: [],
+    nextLooks: [],
     told: [],
     errors: [],
     requests: page.requests.sent,
@@ -115,6 +120,10 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
   });
   player.attachMediaElement(new Html5MediaElement(element));
   player.setVideoData(new VideoData(service.describeVideo()), () => ({}));
+  if (plan.adSeconds) {
+    player.videoData.requiredModules.push('ad');
+    clock.wait(1000 * plan.adSeconds, () => player.loading.releasePlaybackHold('ad'));
+  }
   player.playback.playVideo();
 
   video.addEventListener(
@@ -159,6 +168,7 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
     });
   }
   await clock.runUntil(1000 * plan.seconds);
+  report.nextLooks = video.listNextPictures();
   player.dispose();
   return report;
 }

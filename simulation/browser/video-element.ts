@@ -308,6 +308,15 @@ export class SimulatedVideo extends EventTarget implements SourceOwner {
     this.setHeight(height);
   }
 
+  /** What the viewer would see from now on, for as long as the buffered media lasts: a picture for each tenth of a second. */
+  listNextPictures(): { height: number; segment: number }[] {
+    const frames = this.source?.sourceBuffers.find(({ parser }) => parser.height)?.frames;
+    const count = frames ? Math.floor((10 * this.getSecondsAhead()) / this.rate) : 0;
+    return Array.from({ length: count }, (_, i) => frames!.findShown(this.position + (this.rate * i) / 10)!).filter(
+      Boolean,
+    );
+  }
+
   private setHeight(height: number): void {
     if (height === this.videoHeight) return;
     this.videoHeight = height;
