@@ -116,6 +116,20 @@ test('failures from before a broadcast has begun end no playback', () => {
   expect(errors.filter(([, fatal]) => fatal)).toEqual([]);
 });
 
+test('a live stream that has just begun has time to make its first segment, but not for ever', () => {
+  const makeStream = (info: MediaFormat) => new ManifestlessRepresentation(testUrl(), info, 10);
+  const { loader, manifest, errors } = makeLoader({}, null, makeStream);
+  Object.assign(manifest, { isLive: true, isDynamic: true, isManifestless: true });
+  loader.initialize(0, unconstrainedQualityConstraint);
+  loader.setLiveReadahead(0, 10, Number.NaN);
+  loader.pumpLoader();
+  const isOver = [9500, 10_000].map((ms) => {
+    vi.advanceTimersByTime(ms);
+    return errors.some(([, fatal]) => fatal);
+  });
+  expect(isOver).toEqual([false, true]);
+});
+
 test('a live manifest is refreshed as soon as the device is back online', () => {
   const { loader, manifest } = makeLoader();
   loader.initialize(0, unconstrainedQualityConstraint);

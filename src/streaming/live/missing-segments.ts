@@ -85,6 +85,14 @@ export class MissingSegments {
     return isYoung;
   }
 
+  /**
+   * Whether a live stream may have begun so recently that its first segment is still being made. `waitedMs`: for how
+   * long requests have been failing.
+   */
+  isFirstUnmade({ info, responseStatus }: SegmentRequest, waitedMs: number): boolean {
+    return info.headm === 0 && responseStatus === 404 && waitedMs < 1000 * info.fragments[0].duration;
+  }
+
   private noteSilence(): void {
     const now = nowMs();
     this.silenceEnd ||= now + this.silence;

@@ -232,7 +232,7 @@ export class RequestFailures {
     const refusedMs = Math.min(waitedMs, now - outage.refusedSince);
     const isTooLong =
       waitedMs > PATIENCE_MS || refusedMs > REFUSAL_PATIENCE_MS || now - outage.since > LONGEST_OUTAGE_MS;
-    return isPlaybackWaiting && isTooLong;
+    return isPlaybackWaiting && isTooLong && !this.missing.isFirstUnmade(request, now - outage.since);
   }
 
   /**
