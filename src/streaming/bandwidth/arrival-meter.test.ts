@@ -27,10 +27,21 @@ test.each<[string, number[], number, number]>([
   expect(meter.isQuiet()).toBe(true);
 });
 
+test('bursts of data make a single time window seem too fast', () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  const meter = new ArrivalMeter();
+  for (const bytes of [...STEADY, 8000, 8000, 8000, 12_000, 12_000, 12_000, 10_000, 10_000, 10_000]) {
+    meter.add(bytes);
+    vi.advanceTimersByTime(100);
+  }
+  expect([meter.getCapacity(), meter.getCapacity(true)].map(Math.round)).toEqual([120_000, 110_000]);
+});
+
 test.each<[string, number[], number]>([
   ['the last half second tells of a drop', Array(15).fill(1000), 10_000],
   ['silence while an answer arrives is a drop, too', Array(15).fill(0), 0],
   ['so does a rise', Array(15).fill(50_000), 500_000],
+  ['silence while the page itself was stopped says nothing', Array(60).fill(0), 100_000],
 ])('while a video plays, %s', (_, bytesPerStep, byteRate) => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();

@@ -187,9 +187,11 @@ export class ArrivalMeter {
 
   /**
    * The highest rate of the latest time windows, in bytes per second. NaN while the connection is still speeding up.
+   * @param isSteady measures two time windows in a row as one: if data comes in bursts, a single one may seem too fast
    */
-  getCapacity(): number {
-    return this.hasSettled() ? Math.max(...this.rates) : Number.NaN;
+  getCapacity(isSteady = false): number {
+    const rates = isSteady ? this.rates.slice(1).map((rate, i) => average([this.rates[i], rate])) : this.rates;
+    return this.hasSettled() ? Math.max(...rates) : Number.NaN;
   }
 
   private hasSettled(): boolean {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import { HeadArrivalPredictor } from '../live/head-arrival-predictor';
 import { LoaderPolicy } from '../loader-policy';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
@@ -22,8 +23,8 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-function makeTiming(sequenceNumber = 1, predictor?: HeadArrivalPredictor): RequestTiming {
-  const fragment = { sequenceNumber, isHeaderFragment: () => false, stream: { info: { video: {} } } };
+function makeTiming(sequenceNumber = 1, predictor?: HeadArrivalPredictor, index?: LiveSegmentIndex): RequestTiming {
+  const fragment = { sequenceNumber, isHeaderFragment: () => false, stream: { info: { video: {} }, index } };
   const info = { fragments: [fragment], headm: Number.NaN } as unknown as SegmentRequestInfo;
   const timing = new RequestTiming(estimator, 100_000, () => 90_000, info, predictor);
   timing.onRequestSent();
@@ -108,7 +109,18 @@ describe('RequestTiming', () => {
     expect(timing.predictedEndTime).toBe(START + 4000);
     vi.setSystemTime(START + 3000);
     timing.onTimingFailed('net.timeout');
+    timing.onTimingProgress(START + 3000, 5000);
     expect(samples).toEqual([]);
+  });
+
+  test.each([
+    ['of a live segment may come from the encoder', new LiveSegmentIndex(10), 500_000],
+    ['of a file may come from a busy page', undefined, Number.NaN],
+  ])('the wait for a small answer %s', (_, index, byteRate) => {
+    const timing = makeTiming(1, undefined, index);
+    timing.onTimingProgress(START + 10_000, 50_000);
+    timing.onTimingDone(START + 10_100, 100_000, 0);
+    expect(Math.round(estimator.arrivals.getByteRate())).toBe(byteRate);
   });
 
   test.each([

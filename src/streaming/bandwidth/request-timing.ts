@@ -67,6 +67,8 @@ export class RequestTiming {
   private snapshot: BandwidthSnapshot;
   private predictedSeconds = 0;
   private waitingForSegment = false;
+  /** Whether the segment was there before it was requested. */
+  private isMade = false;
   private segmentAvailableTime = Number.POSITIVE_INFINITY;
   private expectedArrivalTime = Number.POSITIVE_INFINITY;
 
@@ -98,6 +100,7 @@ export class RequestTiming {
     this.resetFirstByteDeadline();
     this.predictEndTime(now);
     this.predictedSeconds = (this.predictedEndTime - now) / 1000;
+    this.isMade = this.info.headm > 0 || this.isListed();
     this.mode = early?.hasCome ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
     this.earlyEndTime = early?.endTime ?? Number.POSITIVE_INFINITY;
@@ -250,11 +253,10 @@ export class RequestTiming {
       this.addRequestSample(seconds);
       // Sound is too small to show the speed of the network.
       if (this.pastFirstBytes && this.info.fragments[0].stream.info.video) {
-        // A busy page reads the first and the last bytes together, so the time before them counts, too.
-        const arrivalSeconds = Math.max(
-          (time - this.firstBytesTime) / 1000,
-          seconds - this.bandwidthEstimator.getDelayEstimate(),
-        );
+        // A busy page reads the first and the last bytes together, so the time before them counts, too, except for the wait
+        // for the encoder.
+        const waitSeconds = this.bandwidthEstimator.getDelayEstimate() + (this.isMade ? 0 : this.getEncoderSeconds());
+        const arrivalSeconds = Math.max((time - this.firstBytesTime) / 1000, seconds - waitSeconds);
         const presumedRate = this.bandwidthEstimator.getPredictedByteRate();
         this.bandwidthEstimator.arrivals.endAnswer(this.bytesLoaded, arrivalSeconds, presumedRate);
       }
@@ -291,16 +293,27 @@ export class RequestTiming {
     this.traceProgress(now, this.lastTraceKb * 1024);
     const idleSeconds = (now - this.lastProgressTime) / 1000;
     this.bandwidthEstimator.addTransferTotals(idleSeconds, 0);
-    const { index } = this.info.fragments[0].stream;
-    // A live segment may have to be made first, which takes as long as it plays. Longer silence comes from the network.
-    const encoderSeconds = index instanceof LiveSegmentIndex ? index.targetDuration : 0;
-    if (idleSeconds > encoderSeconds) this.bandwidthEstimator.arrivals.add(0);
+    // Silence that lasts longer than the encoder needs comes from the network.
+    if (idleSeconds > this.getEncoderSeconds()) this.bandwidthEstimator.arrivals.add(0);
     if (!this.pastFirstBytes) return;
     if (this.getTimingMode() !== TimingMode.LiveHead) {
       this.stallSeconds += idleSeconds;
       this.bandwidthEstimator.addStallSample(this.bytesLoaded, this.stallSeconds);
     }
     this.addRequestSample((now - this.startTime) / 1000);
+  }
+
+  /** Whether a later live segment is known already, or this one itself. */
+  private isListed(): boolean {
+    const { sequenceNumber, stream } = this.info.fragments[0];
+    const isLive = stream.index instanceof LiveSegmentIndex;
+    return isLive && sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
+  }
+
+  /** How long the answer may wait for the encoder. A live segment is made in the time that it plays. */
+  private getEncoderSeconds(): number {
+    const { index } = this.info.fragments[0].stream;
+    return index instanceof LiveSegmentIndex ? index.targetDuration : 0;
   }
 
   /**

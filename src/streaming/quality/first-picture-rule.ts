@@ -32,12 +32,13 @@ export class FirstPictureRule {
 
   /** Returns the best format for the network. Undefined if the network may be fast enough for the requested one. */
   private findLowerFormat(picture: PictureKind): MediaFormat | undefined {
-    const { videoTrack, formatSelector, bandwidthEstimator, requestSizer } = this.loader;
+    const { videoTrack, formatSelector, bandwidthEstimator, manifest, requestSizer } = this.loader;
     const { info: fetched } = videoTrack.requests[0].info.fragments[0].stream;
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
     const { arrivals } = bandwidthEstimator;
-    const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
+    // A live picture shows only once its whole segment is there. If that is too large, each moment of doubt costs seconds.
+    const capacity = arrivals.getCapacity(manifest.isLive) / requestSizer.playbackRate;
     const isCarried = formatSelector.isCarriedBy(capacity, fetched, picture.getStartByteRate(fetched));
     if (!(capacity > 0) || isCarried) return undefined;
     // After a drop, the mean of the last second still counts what had arrived before.
