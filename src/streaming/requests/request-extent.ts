@@ -37,10 +37,11 @@ export class RequestExtent {
     );
     const mostBytes = this.getSoundLimitBytes(fragment, other);
     const leastBytes = Math.max(this.getPictureBytes(fragment), this.getReplacementBytes(fragment, representation));
-    return representation.getContinuationRequest(
-      fragment,
-      Math.ceil(Math.max(Math.min(byteCount, mostBytes), leastBytes)),
-    );
+    const bytes = Math.ceil(Math.max(Math.min(byteCount, mostBytes), leastBytes));
+    const info = representation.getContinuationRequest(fragment, bytes);
+    const wholeBytes = info ? getWholeBytes(info) : 0;
+    const isSmall = wholeBytes <= this.loader.policy.maxRequestBytes;
+    return wholeBytes && isSmall ? representation.getContinuationRequest(fragment, wholeBytes) : info;
   }
 
   /**
@@ -116,4 +117,13 @@ export class RequestExtent {
     const isHardlyBegun = !last.endsSegment && last.length < MIN_LAST_PIECE_SHARE * range.length;
     return isHardlyBegun ? new SegmentRequestInfo(fragments.slice(0, -1), info.urlText) : info;
   }
+}
+
+/**
+ * If the request leaves a small rest of its video segment, returns how many bytes it has with that rest. If not, returns 0.
+ */
+function getWholeBytes({ fragments: [piece, next], range }: SegmentRequestInfo): number {
+  if (next || !range || !piece.range || !piece.stream.info.video) return 0;
+  const restBytes = piece.range.length - piece.offset - piece.length;
+  return restBytes < MIN_LAST_PIECE_SHARE * range.length ? range.length + restBytes : 0;
 }
