@@ -317,7 +317,7 @@ export class StreamTrack {
   }
 
   /** The time up to which all media was appended, except for holes; NaN if nothing is known. */
-  private getFeedTime(): number {
+  getFeedTime(): number {
     const waiting = this.getFirstWaiting();
     const piece = waiting ?? this.nextFragment;
     if (!piece) return Number.NaN;

@@ -4,8 +4,6 @@ import type { Representation } from '../../media/representations/representation'
 import { EwmaEstimator } from '../bandwidth/ewma-estimator';
 
 const PEAK_WINDOW_SECONDS = 15;
-/** Added to the start of a segment, so that rounding doesn't lead to the one before. */
-const BORDER_SECONDS = 0.02;
 
 /** Knows how many bytes per second each format needs in the coming seconds. */
 export class FormatRates {
@@ -35,7 +33,7 @@ export class FormatRates {
   /** Returns the byte rate of this format for the segments from `time` on, where the next request needn't begin. */
   getFrom(time: number, format: MediaFormat): number {
     const { index } = this.manifest.streams[format.id];
-    const segment = Number.isFinite(time) ? index.getSegmentNumberAt(time + BORDER_SECONDS) : -1;
+    const segment = Number.isFinite(time) ? index.getSegmentNumberAt(time) : -1;
     return this.getPeakRate(format, segment) || this.get(format);
   }
 

@@ -19,7 +19,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
 import { FormatRates } from './format-rates';
-import { FLICKER_SECONDS, LIVE_RESERVE_SECONDS, LIVE_START_SHARE } from './live-picture';
+import { FLICKER_SECONDS, LIVE_START_SHARE } from './live-picture';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
@@ -33,9 +33,6 @@ const SAFE_ITAGS = ['140', '134', '243'];
 const CERTAIN_FACTOR = 2;
 /** If little is buffered, the network must be at least this many times faster than a format needs. */
 const FRESH_START_FACTOR = 1.2;
-
-/** If the buffer of a recorded video has so much less than its reserve, a format that isn't carried is left at once. */
-const LACKING_SECONDS = 2;
 
 export interface FormatChoice {
   audio: Representation;
@@ -77,6 +74,8 @@ export class FormatSelector {
   spareSeconds = 0;
   /** They must last at least this long. */
   spendingSeconds = Number.POSITIVE_INFINITY;
+  /** Whether playback would soon stop with the chosen format. */
+  isRunningOut = false;
   /** For which share of the time media arrives, if the buffer is to grow. */
   arrivingShare = 1;
   /** Whether another format may be chosen. If undefined, that depends on the time of the last switch. */
@@ -290,6 +289,7 @@ export class FormatSelector {
 
   /** Switches to this format, and keeps it for some seconds, as after any other switch. */
   switchTo(format: MediaFormat): void {
+    this.isRunningOut = false;
     this.setLadderIndex(this.ladder.indexOf(format));
     this.noteSwitchChosen();
     this.lastSwitchTime = nowMs();
@@ -376,19 +376,7 @@ export class FormatSelector {
   }
 
   private mayLeaveFormat(): boolean {
-    return !this.isHoldingChoice() || (!this.isAlone() && (this.isRunningOut() || this.hasAmpleBandwidth()));
-  }
-
-  /** Whether playback would soon stop with the chosen format. */
-  private isRunningOut(): boolean {
-    const { manifest, requestSizer, spareSeconds, targetVideo } = this;
-    // Scripts may have arrived more slowly than media does.
-    if (!targetVideo || !requestSizer.bandwidthEstimator.arrivals.isMediaKnown()) return false;
-    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
-    if (!manifest.isLive) return spareSeconds < -LACKING_SECONDS && !this.isCarriedBy(byteRate, targetVideo.info);
-    // A live segment can be played only as a whole. This is how much less is buffered once it has arrived.
-    const lost = manifest.getAverageSegmentDuration() * (this.getNeededByteRate(targetVideo.info) / byteRate - 1);
-    return spareSeconds < 0 && lost > Math.max(0, spareSeconds + LIVE_RESERVE_SECONDS);
+    return !this.isHoldingChoice() || (!this.isAlone() && (this.isRunningOut || this.hasAmpleBandwidth()));
   }
 
   /** Whether only one short segment was requested in the chosen format. That quality would flicker. */

@@ -1,3 +1,4 @@
+import type { MediaFormat } from '../../media/media-format';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import type { SegmentRequest } from '../requests/segment-request';
@@ -9,7 +10,7 @@ import { PictureReplacement } from './picture-replacement';
  * get a lower format.
  */
 export const LIVE_START_SHARE = 0.65;
-export const LIVE_RESERVE_SECONDS = 1;
+const RESERVE_SECONDS = 1;
 /** Live streams have little buffered, so that is used up sooner than that of recorded videos. */
 const LEAST_SPENDING_SECONDS = 5;
 /** A quality that is shown for no longer than this looks like a fault. */
@@ -99,14 +100,28 @@ export class LivePicture implements PictureKind {
   getReserveSeconds(secondsLeft: number): number {
     const { currentTime, manifest, videoTrack } = this.loader;
     const { isManifestless } = manifest;
-    const fetchedAgain = isManifestless ? 0 : currentTime + secondsLeft - videoTrack.processor.getNextMediaTime();
-    return LIVE_RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
+    // The track may have skipped buffered segments since the last one arrived.
+    const fetchedEnd = Math.max(videoTrack.processor.getNextMediaTime(), videoTrack.getFeedTime());
+    const fetchedAgain = isManifestless ? 0 : currentTime + secondsLeft - fetchedEnd;
+    return RESERVE_SECONDS + manifest.getAverageSegmentDuration() + Math.max(0, fetchedAgain || 0);
+  }
+
+  isRunningOut(format: MediaFormat, byteRate: number): boolean {
+    const { formatSelector, manifest } = this.loader;
+    const { spareSeconds } = formatSelector;
+    // This is how much less is buffered once the next segment has arrived.
+    const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / byteRate - 1);
+    return spareSeconds < 0 && lost > Math.max(0, spareSeconds + RESERVE_SECONDS);
   }
 
   /** Fetches a buffered segment again in the best format. The newest segments wait meanwhile. */
   replaceLowerPicture(): void {
     const { audioTrack, videoTrack: track } = this.loader;
-    if (this.isReplacing()) this.giveUpIfSlow();
+    if (this.isReplacing()) {
+      // The newest segment comes next. Otherwise, the same replacement would begin again at once.
+      this.giveUpIfSlow();
+      return;
+    }
     const start = this.mayReplace() ? this.replacement.findStart() : Number.POSITIVE_INFINITY;
     if (!Number.isFinite(start)) return;
     const newest = track.nextFragment;

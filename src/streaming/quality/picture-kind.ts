@@ -32,6 +32,8 @@ export interface PictureKind {
   readonly spendingSeconds: number;
   /** How many of the buffered seconds are never used up for a better picture. */
   getReserveSeconds(secondsLeft: number): number;
+  /** Whether playback would soon stop with this format, which is being fetched, on a network of this speed. */
+  isRunningOut(format: MediaFormat, byteRate: number): boolean;
   /** Fetches buffered media of lower quality again if there is time for that. */
   replaceLowerPicture(): void;
 }

@@ -65,6 +65,7 @@ export class PictureQuality {
     formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
     formatSelector.spendingSeconds = picture.spendingSeconds;
     formatSelector.arrivingShare = picture.getArrivingShare();
+    formatSelector.isRunningOut = this.isRunningOut();
     formatSelector.mayChoose = awaitsPicture ? picture.mayChoose() : undefined;
     if (!this.isWatching()) return;
     const rule = awaitsPicture ? this.firstPicture : this.latePicture;
@@ -72,6 +73,14 @@ export class PictureQuality {
     picture.learnSize();
     const format = rule.findFormat(picture);
     if (format && (awaitsPicture || this.isReadyFor(format))) this.restartSegment(format);
+  }
+
+  private isRunningOut(): boolean {
+    const { bandwidthEstimator, formatSelector, requestSizer } = this.loader;
+    const chosen = formatSelector.targetVideo?.info;
+    // Scripts may have arrived more slowly than media does.
+    if (!chosen || !bandwidthEstimator.arrivals.isMediaKnown()) return false;
+    return this.picture.isRunningOut(chosen, requestSizer.getCurrentByteRate() / requestSizer.playbackRate);
   }
 
   /**

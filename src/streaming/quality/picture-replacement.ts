@@ -1,7 +1,7 @@
 import { nowMs } from '../../base/page/page-clock';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaTime } from '../../media/time-lines';
-import type { LoaderContext } from '../loader-context';
+import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { RequestState } from '../requests/segment-request';
 
 /**
@@ -140,7 +140,7 @@ export class PictureReplacement {
     const { nextFragment } = track;
     const isFree = !track.requests.length || !this.isNearlyThere() || isInsideSegment(nextFragment!);
     if (isFree) track.dropAllRequests();
-    track.continueAt(time + TIME_TOLERANCE);
+    track.continueAt(time + FRAME_STEP);
     // The next request begins with a whole segment, which may have begun before `time`. At the end of the file, there is
     // none.
     const next = track.nextFragment!;

@@ -162,8 +162,7 @@ export class QualityConstraintPolicy {
   }
 
   getSizeQualityCap({ formatSet }: StreamingVideoData): QualityConstraint {
-    if (!formatSet) return capTo(0, 'r');
-    const best = formatSet.videoInfos[0];
+    const best = formatSet?.videoInfos[0];
     const height = best && this.isExactTvClient() ? best.video!.qualityHeight : this.getSizeFit(formatSet).maxHeight;
     return capTo(height && Math.max(height, MIN_SIZE_CAP), 'r');
   }

@@ -9,7 +9,11 @@ import { PictureReplacement } from './picture-replacement';
  * can still get a lower format in time.
  */
 const START_SECONDS = 10;
-const RESERVE_SECONDS = 3;
+const LEAST_RESERVE_SECONDS = 3;
+/** The network may become slower by this factor without a stop. */
+const RESERVE_FACTOR = 2;
+/** If the buffer has so much less than its reserve, a format that isn't carried is left at once. */
+const LACKING_SECONDS = 2;
 
 /** The picture of a recorded video. It is played while it arrives, and can be replaced later. */
 export class RecordedPicture implements PictureKind {
@@ -84,8 +88,17 @@ export class RecordedPicture implements PictureKind {
     return 1;
   }
 
+  /** If the network becomes slower, the arriving segment is fetched again in the lowest format, from its beginning. */
   getReserveSeconds(): number {
-    return RESERVE_SECONDS;
+    const { formatSelector, requestSizer, videoTrack } = this.loader;
+    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
+    const bytes = (videoTrack.nextFragment?.duration ?? 0) * formatSelector.getNeededByteRate(formatSelector.ladder[0]);
+    return Math.max(LEAST_RESERVE_SECONDS, 1 + (RESERVE_FACTOR * bytes) / byteRate);
+  }
+
+  isRunningOut(format: MediaFormat, byteRate: number): boolean {
+    const { formatSelector } = this.loader;
+    return formatSelector.spareSeconds < -LACKING_SECONDS && !formatSelector.isCarriedBy(byteRate, format);
   }
 
   replaceLowerPicture(): void {
