@@ -30,23 +30,23 @@ beforeAll(async () => {
 type Limits = [start: number, stopped: number, share: number, changes: number];
 
 test.each<[what: string, limits: Limits, plan: VisitPlan]>([
-  ['700 kbit/s', [2, 0, 0.86, 5], makePlan({ network: 700, seconds: 40 })],
-  ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.83, 3], makePlan({ network: 3000, seconds: 40 })],
-  ['a network that gets fast', [2, 0, 0.82, 4], makePlan({ network: { 0: 1500, 15: 8000 }, seconds: 50 })],
-  ['a network that drops', [1.5, 0, 0.84, 6], makePlan({ network: { 0: 5000, 15: 700, 25: 5000 } })],
+  ['700 kbit/s', [2, 0, 0.93, 5], makePlan({ network: 700, seconds: 40 })],
+  ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.96, 3], makePlan({ network: 3000, seconds: 40 })],
+  ['a network that gets fast', [2, 0, 0.93, 4], makePlan({ network: { 0: 1500, 15: 8000 }, seconds: 50 })],
+  ['a network that drops', [1.5, 0, 0.91, 6], makePlan({ network: { 0: 5000, 15: 700, 25: 5000 } })],
   [
     'a drop while a long segment arrives',
-    [1, 0, 0.81, 4],
+    [1, 0, 0.87, 4],
     makePlan({ network: { 0: 25_000, 12: 900, 40: 25_000 }, segmentSeconds: 10 }),
   ],
   [
     'a seek',
-    [2, 0, 0.76, 3],
+    [2, 0, 0.88, 3],
     makePlan({ network: 2500, actions: [{ time: 10, kind: 'seek', value: 60 }], seconds: 40 }),
   ],
   [
     'a seek back to a low picture, with much buffered',
-    [1, 0, 0.94, 3],
+    [1, 0, 0.96, 3],
     makePlan({
       quality: 'hd720',
       network: { 0: 15_000, 9: 600, 35: 15_000 },
@@ -56,8 +56,18 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'a seek back to the start of a short video, whose end can then get a better picture',
+    [1.5, 0, 0.9, 5],
+    makePlan({
+      network: 1310,
+      service: { length: 36 },
+      actions: [{ time: 32, kind: 'seek', value: -32 }],
+      seconds: 69,
+    }),
+  ],
+  [
     'a seek into the segment that is arriving',
-    [2.5, 0, 0.77, 2],
+    [2.5, 0, 0.85, 3],
     makePlan({
       quality: 'large',
       network: 551,
@@ -70,13 +80,13 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'double speed',
-    [2, 0, 0.82, 5],
+    [2, 0, 0.89, 5],
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
   ],
-  ['no network for 8 seconds', [2, 2, 0.78, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
+  ['no network for 8 seconds', [2, 2, 0.9, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
   [
     '4300 kbit/s, enough for the first segments only',
-    [1.5, 0, 0.93, 3],
+    [1.5, 0, 0.98, 3],
     makePlan({ network: 4300, sizes, segmentSeconds: 5, seconds: 40 }),
   ],
   [
@@ -86,7 +96,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'a drop to half of what is needed',
-    [1.5, 0, 0.89, 4],
+    [1.5, 0, 0.92, 4],
     makePlan({ quality: 'large', network: { 0: 1995, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 }),
   ],
   [
@@ -96,14 +106,19 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'a drop while a long answer arrives, whose first segment is small',
-    [1, 0, 0.8, 3],
+    [1, 0, 0.78, 3],
     makePlan({ quality: 'large', network: { 0: 6000, 10.2: 500 }, sizes: [1, 1, 1, 1, 1, 1, 1, 0.25], seconds: 50 }),
   ],
-  ['a far server', [3, 0, 0.8, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
+  [
+    'an ad before the video, whose first picture is there by then',
+    [5.4, 0, 0.91, 1],
+    makePlan({ network: 3500, adSeconds: 5, seconds: 20 }),
+  ],
+  ['a far server', [3, 0, 0.93, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [
     'answers that begin late',
-    [2, 8.5, 0.7, 2],
+    [2, 8.5, 0.8, 2],
     makePlan({
       network: 3000,
       service: { faults: [{ kind: 'late', from: 8, to: 20, isFirstOnly: false }] },
@@ -112,7 +127,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'a deep drop while sound is about to be requested',
-    [1, 0, 0.69, 2],
+    [1, 0, 0.73, 2],
     makePlan({
       network: { 0: 3000, 9: 300, 14: 3000 },
       delay: 50,
@@ -125,7 +140,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'a drop just after a seek, on a far server',
-    [3, 0, 0.64, 3],
+    [3, 0, 0.67, 3],
     makePlan({
       network: { 0: 1450, 21: 650 },
       delay: 367,
@@ -137,7 +152,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'double speed on a far server, just after the start',
-    [3, 0, 0.79, 3],
+    [3, 0, 0.88, 3],
     makePlan({
       network: 1209,
       delay: 353,
@@ -147,10 +162,10 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       seconds: 20,
     }),
   ],
-  ['live, a deep drop', [1, 0, 0.92, 4], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
+  ['live, a deep drop', [1, 0, 0.93, 4], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
   [
     'live, the next drop while a better picture replaces the buffered one',
-    [1, 0, 0.79, 6],
+    [1, 0, 0.82, 6],
     makePlan({ service: live, network: { 0: 50_000, 12: 700, 45: 8000, 47: 300, 62: 8000 }, seconds: 75 }),
   ],
   [
@@ -177,14 +192,14 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live in 720p, a deep drop',
-    [1.5, 0, 0.88, 5],
+    [1.5, 0, 0.89, 5],
     makePlan({ service: dvr, quality: 'hd720', network: { 0: 15_000, 12: 300, 27: 15_000 } }),
   ],
   ['live, just begun', [4.5, 0, 0.98, 1], makePlan({ service: { ...live, age: 2 }, delay: 70, seconds: 20 })],
   ['live, a lost segment at the start', [3.5, 0, 0.98, 3], makePlan({ service: { ...live, lost: [96] }, seconds: 20 })],
   [
     'live, a pause before the first picture',
-    [3.5, 0, 0.79, 3],
+    [3.5, 0, 0.91, 3],
     makePlan({
       service: live,
       network: 1200,
@@ -194,7 +209,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, the viewer chooses a quality before the first picture',
-    [5, 0, 0.7, 2],
+    [5, 0, 0.9, 2],
     makePlan({
       service: dvr,
       flags: listedTimes,
@@ -205,12 +220,17 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, twice as large as declared',
-    [7, 0, 0.9, 2],
+    [7, 0, 0.94, 2],
     makePlan({ service: live, size: 2, network: 5000, seconds: 50 }),
   ],
   [
+    'live, twice as large as declared, long segments',
+    [5.8, 0, 0.92, 2],
+    makePlan({ service: live, size: 2, network: 5490, delay: 24, segmentSeconds: 10, seconds: 30 }),
+  ],
+  [
     'live, 2500 kbit/s, too few for 1080p',
-    [3.5, 0, 0.75, 3],
+    [3.5, 0, 0.79, 3],
     makePlan({ service: live, segmentSeconds: 5, network: 2500, seconds: 25 }),
   ],
   [
@@ -218,21 +238,21 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     [3.5, 0, 0.88, 2],
     makePlan({ service: live, quality: 'large', segmentSeconds: 2, network: 900, delay: 80, seconds: 20 }),
   ],
-  ['live, 700 kbit/s', [3, 0, 0.79, 4], makePlan({ service: live, network: 700, seconds: 40 })],
-  ['live, 1500 kbit/s', [3, 0, 0.86, 3], makePlan({ service: live, network: 1500, seconds: 40 })],
+  ['live, 700 kbit/s', [3, 0, 0.83, 4], makePlan({ service: live, network: 700, seconds: 40 })],
+  ['live, 1500 kbit/s', [3, 0, 0.93, 3], makePlan({ service: live, network: 1500, seconds: 40 })],
   [
     'live, 1000 kbit/s, short segments',
-    [2, 0, 0.82, 2],
+    [2, 0, 0.86, 2],
     makePlan({ service: live, segmentSeconds: 1, network: 1000, seconds: 40 }),
   ],
   [
     'live, 2000 kbit/s, long segments',
-    [7.5, 0, 0.79, 4],
+    [7.5, 0, 0.87, 4],
     makePlan({ service: live, segmentSeconds: 10, network: 2000 }),
   ],
   [
     'live, a network that wanders',
-    [6, 0, 0.75, 8],
+    [6, 0, 0.8, 8],
     makePlan({ service: live, network: { 0: 3000, 10: 1200, 20: 2500, 28: 700, 40: 6000 } }),
   ],
   [
@@ -248,7 +268,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back on a slow network',
-    [4.5, 1, 0.88, 6],
+    [4.5, 1, 0.93, 6],
     makePlan({
       service: manifest,
       quality: 'hd720',
@@ -270,8 +290,19 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live, no network for 16 seconds: the quality stays',
+    [1, 14, 0.98, 0],
+    makePlan({
+      service: dvr,
+      network: { 0: 20_000, 8: 0, 24: 20_000 },
+      delay: 140,
+      segmentSeconds: 1,
+      seconds: 30,
+    }),
+  ],
+  [
     'live, no network for a while before the first picture',
-    [28.5, 0, 0.8, 2],
+    [28.5, 0, 0.89, 2],
     makePlan({ service: live, quality: 'large', network: { 0: 1500, 1: 0, 26: 1500 }, segmentSeconds: 5, seconds: 40 }),
   ],
   [
@@ -291,7 +322,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     "live by manifest, a seek back while a lower quality's headers arrive",
-    [5, 0, 0.95, 6],
+    [5, 0, 1.09, 6],
     makePlan({
       seed: 6,
       service: { ...manifest, age: 243 },
@@ -306,7 +337,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, several stops, and then a lost segment',
-    [2.5, 7, 0.64, 4],
+    [2.5, 7, 0.65, 4],
     makePlan({
       service: { ...manifest, lost: [405] },
       quality: 'hd720',
@@ -318,7 +349,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back to before buffered segments of another quality',
-    [2, 0, 0.84, 6],
+    [2, 0, 0.94, 6],
     makePlan({
       service: { ...manifest, age: 1259 },
       network: { 0: 588, 9.3: 290, 31.5: 588 },
@@ -352,17 +383,29 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, segments that are much larger than declared',
-    [3.5, 0, 0.85, 2],
+    [3.5, 0, 0.91, 2],
     makePlan({ service: live, network: 3000, size: 2.5, segmentSeconds: 5, seconds: 30 }),
   ],
   [
     'live, a far server: each segment waits for its answer',
-    [2, 0, 0.8, 5],
+    [2, 0, 0.86, 5],
     makePlan({ service: live, network: 6000, delay: 350, segmentSeconds: 1, seconds: 40 }),
   ],
   [
+    'live by manifest, a drop just after the start: the lower quality comes at once',
+    [7.5, 0, 0.75, 1],
+    makePlan({
+      service: manifest,
+      quality: 'large',
+      network: { 0: 1000, 8: 300 },
+      delay: 200,
+      segmentSeconds: 5,
+      seconds: 20,
+    }),
+  ],
+  [
     'live by manifest, a far server and a drop',
-    [5.5, 0, 0.65, 5],
+    [5.5, 0, 0.83, 5],
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
   ],
   [
@@ -379,7 +422,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a seek back and then a drop: what is buffered stays',
-    [6, 0, 1.1, 7],
+    [6, 0, 1.14, 7],
     makePlan({
       service: manifest,
       network: { 0: 3000, 12: 600 },
@@ -388,8 +431,20 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live by manifest, a drop after a seek back: the buffered segments are used up for a better picture',
+    [2, 1.5, 1.06, 6],
+    makePlan({
+      service: { ...manifest, age: 1674 },
+      segmentSeconds: 2,
+      network: { 0: 900, 28: 200, 46: 900 },
+      delay: 27,
+      actions: [{ time: 20, kind: 'seek', value: -31 }],
+      seconds: 70,
+    }),
+  ],
+  [
     'live, short segments of a far server',
-    [2, 0, 0.84, 4],
+    [2, 0, 0.93, 4],
     makePlan({ service: live, segmentSeconds: 1, network: 5000, delay: 250, seconds: 30 }),
   ],
   [
@@ -407,7 +462,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live, a seek back on a far server, and then a jump to the newest segment',
-    [2.5, 2, 0.77, 4],
+    [2.5, 2, 0.84, 4],
     makePlan({
       service: live,
       network: 1500,
@@ -418,8 +473,23 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     }),
   ],
   [
+    'live, after a long drop: a replacement that is given up does not begin again at once',
+    [4, 0.5, 0.88, 3],
+    makePlan({
+      seed: 100131,
+      service: { ...live, age: 1468.36 },
+      quality: 'large',
+      network: { 0: 1532, 17.6: 175, 35.64: 1532 },
+      delay: 28,
+      segmentSeconds: 5,
+      smallest: 0.98,
+      sizes,
+      seconds: 50,
+    }),
+  ],
+  [
     'live by manifest, one late answer, and then a drop',
-    [7, 0, 0.82, 2],
+    [7, 0, 0.83, 2],
     makePlan({
       seed: 624133,
       service: { ...manifest, age: 1980, faults: [{ kind: 'late', from: 18, to: 21, isFirstOnly: true }] },

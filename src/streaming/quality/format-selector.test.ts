@@ -95,6 +95,20 @@ describe('FormatSelector', () => {
     expect(ladderIds(selector)).toEqual(['0', '2']);
   });
 
+  test('leaves out a format while its segments are almost as large as those of the next better one', () => {
+    const { selector, streams } = makeSelector([100, 200, 400], 500);
+    Object.assign(streams['1'].index, { getPeakByteRate: (segment: number) => (segment < 10 ? 200 : 380) });
+    Object.assign(streams['2'].index, { getPeakByteRate: () => 400 });
+    const getLadder = (time: number) => {
+      selector.reevaluate(time);
+      return ladderIds(selector);
+    };
+    expect([0, 10].map(getLadder)).toEqual([
+      ['0', '1', '2'],
+      ['0', '2'],
+    ]);
+  });
+
   test.each([
     ['a cap below all formats plays the lowest', { minHeight: 0, maxHeight: 100 }, '0'],
     ['a quality above all formats plays the best', { minHeight: 1080, maxHeight: 1080 }, '3'],
@@ -177,6 +191,16 @@ describe('FormatSelector', () => {
     expect(ladderIds(selector)).toEqual(['0', '1']);
     vi.setSystemTime(Date.now() + 60_000);
     expect(selector.hasRecentFormatFailure()).toBe(false);
+  });
+
+  test('a format with which playback had to restart five times is left out for good', () => {
+    const { selector, streams } = makeSelector([100, 200], 10_000);
+    const getLadder = (restartCount: number) => {
+      Object.assign(streams['1'], { restartCount });
+      selector.buildFormatLadder(unconstrainedQualityConstraint);
+      return ladderIds(selector);
+    };
+    expect([4, 5].map(getLadder)).toEqual([['0', '1'], ['0']]);
   });
 
   test('an unreadable format gives way at once, even right after it was chosen', () => {

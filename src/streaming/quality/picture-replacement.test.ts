@@ -13,10 +13,10 @@ import { PictureReplacement } from './picture-replacement';
 const data = new Uint8Array(1000);
 
 /**
- * Makes a video track with 20 buffered seconds, in segments of 5. The first `goodSegments` of them have the chosen
+ * Makes a video track with this many buffered seconds, in segments of 5. The first `goodSegments` of them have the chosen
  * format, the others a lower one.
  */
-function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
+function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000, bufferedSeconds = 20) {
   const policy = new LoaderPolicy();
   const [chosen, lower] = [makeFileStream(), makeFileStream()];
   Object.assign(lower.info, { byteRate: 100 });
@@ -29,9 +29,9 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     track.processor.output.push(chunk);
     return chunk;
   };
-  const buffer = { getBuffered: () => createTimeRanges([0], [20]), isUpdating: () => false };
+  const buffer = { getBuffered: () => createTimeRanges([0], [bufferedSeconds]), isUpdating: () => false };
   track.buffered.attach(buffer as unknown as MediaSourceBuffer);
-  for (let n = 0; n < 4; n++) track.recordAppended(queue(n < goodSegments ? chosen : lower, n));
+  for (let n = 0; n < bufferedSeconds / 5; n++) track.recordAppended(queue(n < goodSegments ? chosen : lower, n));
   track.processor.clearOutput();
   const loader = {
     policy,
@@ -45,7 +45,7 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     },
   };
   const replacement = new PictureReplacement(loader as unknown as LoaderContext);
-  return { track, chosen, queue, update: () => replacement.update() };
+  return { track, chosen, lower, queue, update: () => replacement.update() };
 }
 
 test.each([
@@ -67,6 +67,13 @@ test('a better segment whose last bytes are arriving is not requested again', ()
   track.requests.push(request as unknown as SegmentRequest);
   update();
   expect(track.nextFragment?.startTime).toBe(10);
+});
+
+test('a lower segment that is queued behind the buffered ones stays', () => {
+  const { track, lower, queue, update } = playAt(1, 2, 1000, 10);
+  const chunk = queue(lower, 2);
+  update();
+  expect(track.processor.output).toEqual([chunk]);
 });
 
 test('what has come too late, and only in part, is forgotten: the lower picture plays', () => {

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { pageWindow } from '../../base/page/page-globals';
 import type { DecoderCapabilities } from '../../media/decoder-capabilities';
 import type { FormatSet } from '../../media/format-set';
@@ -7,10 +7,10 @@ import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
 import { type FormatPreferences, filterHighFrameRateFormats, selectFormats } from './select-formats';
 
-function makeCapabilities(allowHighFrameRate = true): DecoderCapabilities {
+function makeCapabilities(allowHighFrameRate = true, hasExperiments = false): DecoderCapabilities {
   return {
     allowHighFrameRate,
-    experiments: { isEnabled: () => false },
+    experiments: { isEnabled: () => hasExperiments },
     isCodecAttributeHonoured: () => false,
     isFormatSupported: () => true,
   } as unknown as DecoderCapabilities;
@@ -24,13 +24,18 @@ function makeVideo(id: string, height: number, fps = 30, byteRate = 0): MediaFor
 }
 const makeAudio = (id: string) => new MediaFormat(id, 'audio/mp4', { audio: new AudioInfo(48_000, 2) });
 
-function select(formats: MediaFormat[], preferences?: FormatPreferences): FormatSet | null {
+function select(
+  formats: MediaFormat[],
+  preferences?: FormatPreferences,
+  isLive = false,
+  capabilities = makeCapabilities(),
+): FormatSet | null {
   const manifest = {
     getStreamList: () => formats.map((info) => ({ info })),
-    isLive: false,
+    isLive,
   } as unknown as StreamManifest;
   let chosen: FormatSet | null = null;
-  selectFormats(makeCapabilities(), manifest, preferences).then((formatSet) => {
+  selectFormats(capabilities, manifest, preferences).then((formatSet) => {
     chosen = formatSet;
   });
   return chosen;
@@ -47,11 +52,30 @@ describe('selectFormats', () => {
     ['VP9 before H.264', [...h264, ...vp9, aac, opus], {}, '248 244 243', '251', '137 136 134'],
     ['H.264 with much larger pictures', [...h264, ...vp9.slice(0, 2), aac], {}, '137 136 134', '140', undefined],
     ['H.264 on demand', [...h264, ...vp9, aac, opus], { preferH264: true }, '137 136 134', '140', undefined],
+    ['no oversized format', [...h264, makeVideo('266', 2160), aac], {}, '137 136 134', '140', undefined],
+    [
+      'more data before less in equally large pictures',
+      [makeVideo('136', 720, 30, 1), makeVideo('298', 720, 30, 2), aac],
+      {},
+      '298 136',
+      '140',
+      undefined,
+    ],
   ])('%s', (_, formats, preferences, video, audio, fallback) => {
     const formatSet = select(formats, preferences);
     expect(ids(formatSet?.videoInfos)).toBe(video);
     expect(ids(formatSet?.audioInfos)).toBe(audio);
     expect(ids(formatSet?.fallback?.videoInfos)).toBe(fallback);
+  });
+
+  test.each([
+    ['VP9', false, '248 244 243'],
+    ['H.264 if an experiment wants that', true, '137 136 134'],
+  ])('live in Edge: %s', (_, hasExperiments, expected) => {
+    vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Edge/18.17763');
+    const formatSet = select([...h264, ...vp9, aac], {}, true, makeCapabilities(true, hasExperiments));
+    vi.restoreAllMocks();
+    expect(ids(formatSet?.videoInfos)).toBe(expected);
   });
 
   test('gives nothing without playable sound', () => {
