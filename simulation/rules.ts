@@ -184,10 +184,11 @@ function isSurprised(visit: JudgedVisit, from: number): boolean {
 
 /** When a player can know that the network has changed. */
 function getNoticeTime(visit: JudgedVisit, changed: number, end: number): number {
+  let known = changed;
   // While one of the page's scripts arrives beside the media, nobody knows how fast the network is.
-  const loads = visit.scripts.filter(({ from, to }) => from < changed + 1 && changed < to);
+  for (const { from, to } of visit.scripts) if (from < known + 1 && known < to) known = to;
   // A player notices a change after a second.
-  return Math.min(end, 1 + Math.max(changed, ...loads.map(({ to }) => to)));
+  return Math.min(end, 1 + known);
 }
 
 const getLastLook = ({ looks }: JudgedVisit, time: number) => looks.filter((look) => look.time <= time).at(-1)!;
