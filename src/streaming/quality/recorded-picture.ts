@@ -91,9 +91,9 @@ export class RecordedPicture implements PictureKind {
   /** If the network becomes slower, the arriving segment is fetched again in the lowest format, from its beginning. */
   getReserveSeconds(): number {
     const { formatSelector, requestSizer, videoTrack } = this.loader;
-    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
     const bytes = (videoTrack.nextFragment?.duration ?? 0) * formatSelector.getNeededByteRate(formatSelector.ladder[0]);
-    return Math.max(LEAST_RESERVE_SECONDS, 1 + (RESERVE_FACTOR * bytes) / byteRate);
+    const seconds = 1 + (RESERVE_FACTOR * bytes) / requestSizer.getCurrentByteRate();
+    return requestSizer.playbackRate * Math.max(LEAST_RESERVE_SECONDS, seconds);
   }
 
   isRunningOut(format: MediaFormat, byteRate: number): boolean {
