@@ -114,6 +114,20 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
     [5.4, 0, 0.91, 1],
     makePlan({ network: 3500, adSeconds: 5, seconds: 20 }),
   ],
+  [
+    'long segments, and a network that becomes slower and slower',
+    [2.6, 0, 0.92, 3],
+    makePlan({
+      seed: 4,
+      size: 0.7,
+      quality: 'hd720',
+      network: { 0: 900, 10: 1300, 22: 620, 31: 400 },
+      delay: 300,
+      segmentSeconds: 10,
+      smallest: 0.76,
+      seconds: 45,
+    }),
+  ],
   ['a far server', [3, 0, 0.93, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [

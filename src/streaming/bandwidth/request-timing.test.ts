@@ -94,6 +94,12 @@ describe('RequestTiming', () => {
     expect(samples).toEqual([['addStallSample', 4000, 4]]);
   });
 
+  test('a time that can only be wrong is replaced by the current one', () => {
+    vi.setSystemTime(START + 5000);
+    const times = [START + 300, START - 300, 1000 * START].map((time) => makeTiming().toPlausibleTime(time) - START);
+    expect(times).toEqual([5000, 5000, 5000]);
+  });
+
   test('at the live head the server tells the rate', () => {
     const timing = makeTiming();
     timing.modeCallback = () => TimingMode.LiveHead;

@@ -51,6 +51,7 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000, buff
 test.each([
   ['the next segment, when it comes in time', 1, 0, 5],
   ['the one after it otherwise', 4, 0, 10],
+  ['the one after it, too, if the browser has decoded the next one', 3.5, 0, 10],
   ['the first lower one', 1, 2, 10],
   ['nothing when all is as chosen', 1, 4, 15],
 ])('a better picture replaces %s', (_, currentTime, goodSegments, start) => {

@@ -78,6 +78,17 @@ describe('QualityConstraintPolicy', () => {
     expect(makePolicy({}, true).policy.getUserQualityConstraint(videoData).maxHeight).toBe(360);
   });
 
+  test('VP9 is capped on a slow processor, and nothing on a TV that knows its limits', () => {
+    const { policy, config } = makePolicy();
+    const videos = formats.map(({ video }) => new MediaFormat('248', 'video/webm; codecs="vp9"', { video: video! }));
+    const { videoData } = makePlayer({ formatSet: new FormatSet(videos, [audio]) });
+    const getMaxHeight = () => policy.getUserQualityConstraint(videoData).maxHeight;
+    vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Linux armv7l');
+    const capped = getMaxHeight();
+    Object.assign(config, { isTvClient: () => true, decoderCapabilities: { isCodecAttributeHonoured: () => true } });
+    expect([capped, getMaxHeight()]).toEqual([480, unconstrainedQualityConstraint.maxHeight]);
+  });
+
   test.each([
     [{ width: 1280, height: 720 }, 720],
     [{ width: 100, height: 100 }, 480],
