@@ -121,6 +121,11 @@ describe('RequestTiming', () => {
 
   test.each([
     ['of a live segment may come from the encoder', new LiveSegmentIndex(10), 500_000],
+    [
+      'of a live segment that was there before may come from a busy page',
+      Object.assign(new LiveSegmentIndex(10), { headSequenceNumber: 1 }),
+      Number.NaN,
+    ],
     ['of a file may come from a busy page', undefined, Number.NaN],
   ])('the wait for a small answer %s', (_, index, byteRate) => {
     const timing = makeTiming(1, undefined, index);
