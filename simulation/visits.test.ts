@@ -128,6 +128,17 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       seconds: 45,
     }),
   ],
+  [
+    'the end of a short video in a low picture: it is not fetched again and again',
+    [2, 13, 0.82, 4],
+    makePlan({
+      seed: 347339,
+      service: { length: 26 },
+      network: { 0: 2400, 20.6: 0, 38.5: 2400 },
+      delay: 141,
+      smallest: 0.506,
+    }),
+  ],
   ['a far server', [3, 0, 0.93, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [

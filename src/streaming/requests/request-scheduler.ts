@@ -149,6 +149,8 @@ export class RequestScheduler {
     }
     const next = track.nextFragment;
     if (!next || track.findBufferedSegment(next) || this.findDroppedAudio(track).length) return false;
+    // Nothing follows the last segment. Once that plays, a better one would come too late.
+    if (next.endOfStream && next.length && next.startTime <= this.loader.currentTime) return false;
     if (this.isTooMuchInFlight(track, other) || this.isAwaitingLowerFormat(track)) return false;
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // If a better format has just become available, its first request goes before those of the other track. Any other
