@@ -149,8 +149,8 @@ export class RequestScheduler {
     }
     const next = track.nextFragment;
     if (!next || track.findBufferedSegment(next) || this.findDroppedAudio(track).length) return false;
-    // Nothing follows the last segment. Once that plays, a better one would come too late.
-    if (next.endOfStream && next.length && next.startTime <= this.loader.currentTime) return false;
+    // Once the video has ended, a better picture would come too late.
+    if (next.endOfStream && next.length && next.pieceEnd <= this.loader.currentTime + FRAME_STEP) return false;
     if (this.isTooMuchInFlight(track, other) || this.isAwaitingLowerFormat(track)) return false;
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     // If a better format has just become available, its first request goes before those of the other track. Any other
