@@ -99,13 +99,19 @@ test('time in which the page stood still ends no playback', () => {
   expect(errors.filter(([, fatal]) => fatal)).toEqual([]);
 });
 
-test('failures from before a broadcast has begun end no playback', () => {
-  const makeStream = (info: MediaFormat) => new ManifestlessRepresentation(testUrl(), info, 5);
+/** Joins a live stream that is fetched by number, so many segments before its newest one. */
+function joinLiveStream(segmentSeconds: number, segmentsBehind: number) {
+  const makeStream = (info: MediaFormat) => new ManifestlessRepresentation(testUrl(), info, segmentSeconds);
   const { loader, manifest, errors } = makeLoader({}, null, makeStream);
   Object.assign(manifest, { isLive: true, isDynamic: true, isManifestless: true });
   loader.initialize(0, unconstrainedQualityConstraint);
-  loader.setLiveReadahead(1, 10, Number.NaN);
+  loader.setLiveReadahead(segmentsBehind, 10, Number.NaN);
   loader.pumpLoader();
+  return { loader, errors };
+}
+
+test('failures from before a broadcast has begun end no playback', () => {
+  const { loader, errors } = joinLiveStream(5, 1);
   vi.advanceTimersByTime(1000);
   loader.pauseLoader(true);
   vi.advanceTimersByTime(60_000);
@@ -117,12 +123,7 @@ test('failures from before a broadcast has begun end no playback', () => {
 });
 
 test('a live stream that has just begun has time to make its first segment, but not for ever', () => {
-  const makeStream = (info: MediaFormat) => new ManifestlessRepresentation(testUrl(), info, 10);
-  const { loader, manifest, errors } = makeLoader({}, null, makeStream);
-  Object.assign(manifest, { isLive: true, isDynamic: true, isManifestless: true });
-  loader.initialize(0, unconstrainedQualityConstraint);
-  loader.setLiveReadahead(0, 10, Number.NaN);
-  loader.pumpLoader();
+  const { errors } = joinLiveStream(10, 0);
   const isOver = [9500, 10_000].map((ms) => {
     vi.advanceTimersByTime(ms);
     return errors.some(([, fatal]) => fatal);
