@@ -78,6 +78,7 @@ export function findBestHeight(
   const end = Math.max(0, ...played.map(({ deadline }) => deadline));
   const carried = [0];
   for (let i = 1; i <= end / STEP + 1; i++) carried.push(carried[i - 1]! + getByteRate(i * STEP) * STEP);
+  const served = carried.map((_, i) => isServed(i * STEP));
   /** The best sum of heights if the segments so far have arrived by this step. */
   let best = new Float64Array(carried.length);
   for (const segment of played) {
@@ -92,7 +93,7 @@ export function findBestHeight(
       for (let i = first; i + wait <= deadline; i++) {
         while (arrival <= deadline && carried[arrival]! - carried[i + wait]! < bytes) arrival++;
         if (arrival > deadline) break;
-        if (!isServed(i * STEP)) continue;
+        if (!served[i]) continue;
         next[arrival] = Math.max(next[arrival]!, best[i]! + value);
       }
     }

@@ -5,7 +5,8 @@ export class RecordedFile {
   readonly init: Uint8Array;
   readonly index: Uint8Array;
   readonly length: number;
-  private readonly headers = new Map<number, Uint8Array>();
+  /** Bytes of each segment's header. */
+  private readonly headerLength: number;
   /** Where each segment begins. */
   private readonly starts: number[] = [];
 
@@ -15,7 +16,8 @@ export class RecordedFile {
     seconds: number,
   ) {
     const count = Math.ceil(seconds / media.settings.segmentSeconds);
-    const sizes = Array.from({ length: count }, (_, n) => this.getHeader(n).length + media.getBytes(format, n));
+    this.headerLength = media.makeSegmentHeader(format, 0).length;
+    const sizes = Array.from({ length: count }, (_, n) => this.headerLength + media.getBytes(format, n));
     this.init = media.makeInit(format);
     this.index = media.makeIndex(sizes);
     let length = this.init.length + this.index.length;
@@ -24,12 +26,6 @@ export class RecordedFile {
       length += size;
     }
     this.length = length;
-  }
-
-  private getHeader(n: number): Uint8Array {
-    let header = this.headers.get(n);
-    if (!header) this.headers.set(n, (header = this.media.makeSegmentHeader(this.format, n)));
-    return header;
   }
 
   /** Returns the bytes from `first` up to `last`, both included. */
@@ -43,7 +39,7 @@ export class RecordedFile {
     copy(this.init, 0);
     copy(this.index, this.init.length);
     for (const [n, start] of this.starts.entries()) {
-      if (start <= last && start + this.getHeader(n).length > first) copy(this.getHeader(n), start);
+      if (start <= last && start + this.headerLength > first) copy(this.media.makeSegmentHeader(this.format, n), start);
     }
     return bytes;
   }
