@@ -1,3 +1,4 @@
+import { SegmentListIndex } from '../../media/segments/segment-list-index';
 import type { MediaSourceBuffer } from '../../media/source-buffers';
 import type { MediaTime } from '../../media/time-lines';
 import { getLastRangeEnd } from '../../media/time-ranges';
@@ -196,7 +197,8 @@ export class BufferedMedia {
 
   /**
    * Whether the hole between these times stays empty: every segment that the index lists there was appended, but left
-   * no media.
+   * no media. The times in a manifest aren't exact. So a hole of about a segment also stays empty if the track has gone on
+   * behind it.
    */
   private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
     const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;
@@ -204,6 +206,8 @@ export class BufferedMedia {
     if ([...lost, ...overwritten, ...this.appended].some(isAwaited)) return false;
     const { appendedFormats, representation } = this.track;
     const { index } = representation;
+    const isShort = to - from < 2 * index.getDuration(index.getSegmentNumberAt(from));
+    if (index instanceof SegmentListIndex && isShort && this.track.isBeyond(to)) return true;
     for (let time = from; time < to - TOLERANCE; ) {
       const indexed = index.getSegmentStartTime(index.getSegmentNumberAt(time));
       const end = indexed > time ? indexed : appendedFormats.getEndAt(time);

@@ -239,6 +239,12 @@ export class StreamTrack {
     return this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
   }
 
+  /** Whether all that is queued, requested or to be requested next begins after `time`. */
+  isBeyond(time: MediaTime): boolean {
+    const next = this.getFirstWaiting() ?? this.nextFragment;
+    return !!next && next.startTime > time + TOLERANCE;
+  }
+
   /** The piece that was appended last, and all that are queued or requested, in the order of the stream. */
   getKnownFragments(): FragmentInfo[] {
     let known = this.processor.getQueuedInfos();
