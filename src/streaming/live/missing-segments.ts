@@ -145,6 +145,11 @@ export class MissingSegments {
     return secondsLeft < EMPTY_BUFFER_SECONDS && getRepresentation(fragment).isEndOfStream(fragment);
   }
 
+  /** Whether this is the first segment in a row that the servers have lost. One alone says nothing about the others. */
+  isFirstLost(request: SegmentRequest, track: StreamTrack): boolean {
+    return !this.lostCounts.has(track) && this.isLost(request, 0) && NOT_THERE.includes(request.responseStatus);
+  }
+
   goOnBehind(request: SegmentRequest, track: StreamTrack): void {
     const { loader, lostCounts } = this;
     const [{ sequenceNumber, stream }] = request.info.fragments;
@@ -152,7 +157,7 @@ export class MissingSegments {
     lostCounts.set(track, lostCount);
     this.lostNumber = sequenceNumber;
     if (lostCount > MAX_LOST) {
-      lostCounts.clear();
+      for (const each of lostCounts.keys()) lostCounts.set(each, 0);
       track.dropRequest(request);
       // Playback jumps to the newest part of the live stream. A segment may be missing there, too, so the player then
       // seeks a second time, to where both tracks begin.

@@ -208,10 +208,11 @@ export class RequestFailures {
 
   /**
    * Whether playback has waited too long for this track, so that the loader gives up. A failure while the device is
-   * offline restarts the count. Time in which the page was stopped doesn't count.
+   * offline restarts the count. So does a lost live segment, unless the one before it was lost, too. Time in which the
+   * page was stopped doesn't count.
    */
   private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
-    if (navigator.onLine === false) {
+    if (navigator.onLine === false || this.missing.isFirstLost(request, track)) {
       this.outages.delete(track);
       return false;
     }
