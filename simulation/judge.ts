@@ -1,10 +1,11 @@
 import { findBestHeight, type Line, listPlayedSegments } from './best-picture';
 import { SimulatedClock } from './clock';
 import { Dice } from './dice';
+import type { JudgedVisit } from './judged-visit';
 import { SimulatedMedia } from './media';
 import { SimulatedNetwork } from './network';
 import type { PlayerScript } from './player-script';
-import { type JudgedVisit, listStops, rules } from './rules';
+import { listStops, rules } from './rules';
 import { playVisit, type VisitPlan } from './visit';
 
 /** What is known of a visit once it is over. */

@@ -1,29 +1,15 @@
 import { type QualityName, qualityHeights } from '../src/media/quality-names';
+import { at, type JudgedVisit, listDrops, type Rule } from './judged-visit';
 import type { SimulatedFormat } from './media';
 import { pictureFormats, SimulatedMedia, soundFormat } from './media';
-import type { Action, Look, VisitPlan, VisitReport } from './visit';
-
-/** A visit, as the rules look at it. */
-export interface JudgedVisit extends VisitReport {
-  plan: VisitPlan;
-  presetHeight: number;
-  /** Bytes per second that the network carries at this second. */
-  getByteRate(time: number): number;
-}
-
-interface Rule {
-  name: string;
-  /** Returns what breaks the rule, each with its second. */
-  find(visit: JudgedVisit): string[];
-}
+import { serviceRules } from './service-rules';
+import type { Look, VisitPlan, VisitReport } from './visit';
 
 type ToldQuality = VisitReport['told'][number];
 
 const LOWEST = pictureFormats[0]!;
 /** Viewers don't notice shorter stops. This is between two looks, so that rounding doesn't decide about one of 0.2 s. */
 const STOP_SECONDS = 0.25;
-
-const at = (time: number, text: string) => `second ${time.toFixed(1)}: ${text}`;
 
 /** Bytes per second of the format's largest segments, with the sound. */
 const getNeededRate = ({ plan }: JudgedVisit, format: SimulatedFormat) =>
@@ -44,10 +30,6 @@ function isCarried(visit: JudgedVisit, byteRate: number, from: number, to: numbe
 /** Whether the service fails between the two seconds. A lost segment may be met at any time. */
 const hasFault = ({ plan }: JudgedVisit, from: number, to: number) =>
   plan.service.lost.length > 0 || plan.service.faults.some((fault) => fault.from < to && fault.to > from);
-
-/** Lists the seconds at which the network becomes slower by more than a quarter. */
-const listDrops = ({ network: { speeds } }: VisitPlan) =>
-  speeds.filter(({ kbps }, i) => i > 0 && kbps < 0.75 * speeds[i - 1]!.kbps).map(({ from }) => from);
 
 export interface Stop {
   from: number;
@@ -162,24 +144,30 @@ function getGain({ getByteRate, looks, plan, presetHeight }: JudgedVisit, from: 
  */
 function isSurprised(visit: JudgedVisit, from: number): boolean {
   const { looks, plan } = visit;
+  const drops = listDrops(plan);
+  const start = looks.find(({ isMoving }) => isMoving)!.time;
+  // A stop uses up what is buffered. So does a drop: the segment that is arriving then comes late.
   const hasJustBegun = (time: number) => {
-    const begun = looks.filter((look) => !look.isMoving && !look.isPaused && look.time <= time).at(-1)?.time ?? 0;
+    const stood = looks.filter((look) => !look.isMoving && !look.isPaused && look.time <= time).at(-1)?.time ?? 0;
+    const begun = Math.max(stood, ...drops.filter((drop) => drop < time));
     return time - begun < 15 || getGain(visit, begun, time) < getNeededBuffer(visit, getNoticeTime(visit, time, from));
   };
   const actions = plan.actions.filter(({ kind }) => kind === 'seek' || kind === 'rate');
-  const changes = [...listDrops(plan).filter(hasJustBegun), ...actions.map(({ time }) => time)];
+  const changes = [...drops.filter(hasJustBegun), ...actions.map(({ time }) => time)];
   const isFirst = (time: number) =>
-    looks.every((look) => look.isMoving || look.isPaused || look.time < time + 0.3 || look.time >= from);
+    looks.every(
+      (look) => look.isMoving || look.isPaused || look.time < Math.max(start, time + 0.3) || look.time >= from,
+    );
   const isNew = changes.some(
     (time) =>
       time < from && from < time + 15 && isFirst(time) && isBufferTooShort(visit, getNoticeTime(visit, time, from)),
   );
   // After a stop, browsers go on with little media. If that runs out at once, it is still the same stop.
-  const [last] = listStandstills(visit)
-    .filter((stop) => stop.from < from)
-    .slice(-1);
-  const isSameStop = !!last && !last.isSought && from < last.to + 2 && isBufferTooShort(visit, last.to);
-  return isNew || (isSameStop && isSurprised(visit, last.from));
+  const stops = listStandstills(visit);
+  const last = stops.filter((stop) => stop.from < from).at(-1);
+  if (isNew || !last || from > last.to + 2 || !isBufferTooShort(visit, last.to)) return isNew;
+  const { to } = stops.find((stop) => stop.from === from)!;
+  return last.isSought ? to < last.to + 1 + getNeededBuffer(visit, last.to) : isSurprised(visit, last.from);
 }
 
 /** When a player can know that the network has changed. */
@@ -209,6 +197,9 @@ function getNeededBuffer(visit: JudgedVisit, time: number): number {
   return arrival + (4 * network.delay) / 1000;
 }
 
+/** The player measures the network over half a second, so a lower picture may come late by as much. */
+const MEASURED_SECONDS = 0.5;
+
 const noStops: Rule = {
   name: 'Playback never stops while the network carries the lowest format',
   find(visit) {
@@ -218,7 +209,9 @@ const noStops: Rule = {
     const faultSeconds = 15 + (service.kind === 'manifest' ? media.segmentSeconds : 0);
     return listStops(visit)
       .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - faultSeconds, to))
-      .filter(({ from }) => !isLiveWait(visit, from) && !isSurprised(visit, from))
+      .filter(
+        ({ from, to }) => to - from > MEASURED_SECONDS + 0.05 && !isLiveWait(visit, from) && !isSurprised(visit, from),
+      )
       .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
   },
 };
@@ -258,7 +251,8 @@ const presetBack: Rule = {
     const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
     const needed = 1.5 * getNeededRate(visit, preset);
     // What a live stream has buffered is shown in its old quality, also after a pause.
-    const countPaused = (end: number) => looks.filter(({ time, isPaused }) => isPaused && time < end).length / 10;
+    const paused = looks.filter(({ isPaused }) => isPaused);
+    const countPaused = (end: number) => paused.filter(({ time }) => time < end).length / 10;
     const getSince = ({ time, ahead }: Look) =>
       time - 15 - 4 * plan.media.segmentSeconds - (plan.service.kind === 'recorded' ? 0 : ahead + countPaused(time));
     // After a seek back, a live stream shows again what it had buffered.
@@ -340,55 +334,4 @@ const noFlicker: Rule = {
   },
 };
 
-const fewRepeats: Rule = {
-  name: 'No segment is requested more than three times',
-  find(visit) {
-    if (visit.plan.service.faults.length || visit.plan.service.lost.length) return [];
-    const times = new Map<string, number[]>();
-    // A network that is away for a while answers nothing.
-    for (const { time, url } of visit.requests.filter(({ bytes }) => bytes > 0)) {
-      const { searchParams } = url;
-      const isPicture = searchParams.get('itag') !== String(soundFormat.itag);
-      const number = searchParams.get('sq');
-      // A range names other media in each format.
-      const place = number ?? (searchParams.has('range') && `${searchParams.get('itag')}:${searchParams.get('range')}`);
-      // If the first server was too slow, a segment also shows whether it works again.
-      const key = `${isPicture ? 'picture' : 'sound'} ${place} of ${url.host}`;
-      if (place) times.set(key, [...(times.get(key) ?? []), time / 1000]);
-    }
-    // If the network has become slower since the segment before, it is needed in yet another format. A seek drops it. After
-    // a pause, streams that can't be wound back go on with their newest media.
-    const { actions, media, service } = visit.plan;
-    const isSeek = ({ kind }: Action) => kind === 'seek' || (kind === 'play' && service.kind === 'live');
-    const seeks = actions.filter(isSeek).map(({ time }) => time);
-    const countReasons = (from: number, to: number) =>
-      [...listDrops(visit.plan), ...seeks].filter((time) => from - media.segmentSeconds < time && time < to).length;
-    return [...times]
-      .filter(([, all]) => all.length > 3 + countReasons(all[0]!, all.at(-1)!))
-      .map(([key, all]) => `${key}: requested ${all.length} times`);
-  },
-};
-
-/** A stream that has just begun is asked for one segment after the other, until one is there. */
-const MAX_REQUESTS_PER_SECOND = 20;
-
-const fewRequests: Rule = {
-  name: 'The requests per second have a limit',
-  find({ requests }) {
-    const crowd = requests.findIndex(
-      ({ time }, i) => i >= MAX_REQUESTS_PER_SECOND && time - requests[i - MAX_REQUESTS_PER_SECOND]!.time < 1000,
-    );
-    return crowd < 0 ? [] : [at(requests[crowd]!.time / 1000, `more than ${MAX_REQUESTS_PER_SECOND} requests`)];
-  },
-};
-
-export const rules: readonly Rule[] = [
-  quickStart,
-  noStops,
-  noHang,
-  inStep,
-  presetBack,
-  noFlicker,
-  fewRepeats,
-  fewRequests,
-];
+export const rules: readonly Rule[] = [quickStart, noStops, noHang, inStep, presetBack, noFlicker, ...serviceRules];

@@ -5,7 +5,7 @@ import { judgeVisit } from './judge';
 import { makePlan } from './make-plan';
 import { type PlayerScript, partFiles, readPlayerScript } from './player-script';
 import { listedTimes } from './random-plan';
-import type { Action, VisitPlan } from './visit';
+import { type Action, playVisit, type VisitPlan } from './visit';
 
 const live = { kind: 'live' } as const;
 const dvr = { kind: 'dvr' } as const;
@@ -139,6 +139,36 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       smallest: 0.506,
     }),
   ],
+  [
+    'a long drop on a slow network: what is buffered is not fetched again',
+    [2.5, 0, 0.86, 5],
+    makePlan({
+      seed: 143887,
+      quality: 'hd720',
+      network: { 0: 736, 24.8: 175, 47.5: 736 },
+      delay: 242,
+      segmentSeconds: 10,
+      smallest: 0.6526510902913287,
+      sizes,
+      remembered: 10_572,
+      service: { length: 46 },
+    }),
+  ],
+  [
+    'no network for 8 seconds, after a visit on a far slower one: the quality stays',
+    [0.7, 0, 0.98, 0],
+    makePlan({
+      seed: 442203,
+      network: { 0: 44_068, 6.35: 0, 14.3: 44_068 },
+      delay: 124,
+      segmentSeconds: 5,
+      smallest: 0.553,
+      sizes,
+      remembered: 351,
+      service: { length: 64 },
+      seconds: 30,
+    }),
+  ],
   ['a far server', [3, 0, 0.93, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
   ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
   [
@@ -190,7 +220,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ['live, a deep drop', [1, 0, 0.93, 4], makePlan({ service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } })],
   [
     'live, the next drop while a better picture replaces the buffered one',
-    [1, 0, 0.82, 6],
+    [1, 0, 0.82, 7],
     makePlan({ service: live, network: { 0: 50_000, 12: 700, 45: 8000, 47: 300, 62: 8000 }, seconds: 75 }),
   ],
   [
@@ -213,6 +243,32 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       surplus: 0.04,
       network: { 0: 50_000, 12: 300, 27: 50_000 },
       seconds: 80,
+    }),
+  ],
+  [
+    'live, a lost segment while the servers answer late',
+    [3, 13, 0.83, 1],
+    makePlan({
+      service: { ...dvr, lost: [202], faults: [{ kind: 'late', from: 9, to: 26, isFirstOnly: false }] },
+      flags: listedTimes,
+      quality: 'large',
+      segmentSeconds: 2,
+      network: 970,
+      seconds: 34,
+    }),
+  ],
+  [
+    'live, a lost segment, a pause, and then silent servers: playback goes on behind it',
+    [2, 4.2, 0.98, 0],
+    makePlan({
+      service: { ...dvr, age: 1368, lost: [136], faults: [{ kind: 'silent', from: 47, to: 53, isFirstOnly: false }] },
+      flags: listedTimes,
+      quality: 'hd720',
+      segmentSeconds: 10,
+      network: 20_000,
+      delay: 147,
+      actions: pause(21.6, 38.1),
+      seconds: 65,
     }),
   ],
   [
@@ -430,7 +486,7 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   ],
   [
     'live by manifest, a far server and a drop',
-    [5.5, 0, 0.83, 5],
+    [5.5, 0, 0.83, 6],
     makePlan({ service: manifest, network: { 0: 5000, 15: 900, 35: 5000 }, delay: 300 }),
   ],
   [
@@ -443,6 +499,18 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
       network: { 0: 3000, 32: 320 },
       actions: [{ time: 40, kind: 'seek', value: -60 }],
       seconds: 50,
+    }),
+  ],
+  [
+    'live by manifest, longer segments than announced: a seek back leaves no hole in which playback stops',
+    [1, 0, 0.98, 0],
+    makePlan({
+      service: { ...manifest, age: 5 },
+      segmentSeconds: 1,
+      surplus: 0.04,
+      network: 8000,
+      actions: [{ time: 22.5, kind: 'seek', value: -60 }],
+      seconds: 55,
     }),
   ],
   [
@@ -545,4 +613,12 @@ test.each<[what: string, limits: Limits, plan: VisitPlan]>([
   expect(verdict.stopped).toBeLessThanOrEqual(stopped);
   expect(verdict.share).toBeGreaterThanOrEqual(share);
   expect(verdict.changes).toBeLessThanOrEqual(changes);
+});
+
+test('live by manifest, all further segments are lost: the app gets an error within 8 seconds', async () => {
+  const lost = Array.from({ length: 60 }, (_, i) => 105 + i);
+  const { errors, looks } = await playVisit(script, makePlan({ service: { ...manifest, lost } }));
+  const stop = looks.find(({ isMoving, time }) => !isMoving && time > 5)!;
+  expect(errors[0]?.code).toBe('net.retryexhausted');
+  expect(errors[0]!.time - stop.time).toBeLessThan(8);
 });

@@ -15,6 +15,7 @@ import type { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import type { SubsegmentReadahead } from './live/subsegment-readahead';
 import type { LoaderPolicy } from './loader-policy';
 import type { FormatChoice, FormatSelector } from './quality/format-selector';
+import type { PictureKind } from './quality/picture-kind';
 import type { HostStatsMap } from './requests/host-stats';
 import type { RequestSizer } from './requests/request-sizer';
 import type { SegmentRequest } from './requests/segment-request';
@@ -76,6 +77,7 @@ export interface LoaderContext extends EventPublisher<LoaderEvents> {
   readonly cueRangeManager: AdCueSource | null;
   readonly requestSizer: RequestSizer;
   readonly formatSelector: FormatSelector;
+  readonly picture: PictureKind;
   readonly hostStats: HostStatsMap;
   readonly headLagEstimator: EwmaEstimator;
   readonly subsegmentController: SubsegmentReadahead | null;

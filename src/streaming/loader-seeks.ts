@@ -36,10 +36,7 @@ export class LoaderSeeks {
     loader.detachIfMediaSourceClosed();
     loader.lastSeekTime = nowMs();
     const isThere = this.isBuffered(target);
-    if (!isThere) {
-      loader.formatSelector.spareSeconds = 0;
-      loader.formatSelector.beginAnew();
-    }
+    if (!isThere) loader.formatSelector.beginAnew();
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;
     const videoStart = this.seekTrack(videoTrack, target);
@@ -92,15 +89,15 @@ export class LoaderSeeks {
     const buffer = this.loader.getSourceBuffer(track);
     const servable = buffer ? this.getServableTime(track, time, buffer) : track.getQueuedStartTime(time);
     if (!Number.isNaN(servable)) return servable;
+    const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
+    if (track.continuesAt(bufferedEnd)) return time;
     // The headers of a newly chosen format may be missing.
     if (!track.representation.isInitialized()) {
       // If the queued media were kept, it might wait for its rest, which was dropped, and nothing after it could play.
       if (time !== 0) track.clearTrack();
       return time;
     }
-
-    const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
-    if (track.isQueuedAt(bufferedEnd) || track.continuesAt(bufferedEnd)) return time;
+    if (track.isQueuedAt(bufferedEnd)) return time;
     track.clearTrack();
     if (!buffer) {
       track.setNextFragmentForTime(time);

@@ -41,6 +41,9 @@ import type { LoaderPolicy } from './loader-policy';
 import { LoaderPump } from './loader-pump';
 import { LoaderSeeks } from './loader-seeks';
 import { type FormatChoice, FormatSelector } from './quality/format-selector';
+import { LivePicture } from './quality/live-picture';
+import type { PictureKind } from './quality/picture-kind';
+import { RecordedPicture } from './quality/recorded-picture';
 import { HostStatsMap } from './requests/host-stats';
 import { RequestOutcomes } from './requests/request-outcomes';
 import { RequestScheduler } from './requests/request-scheduler';
@@ -61,6 +64,7 @@ const SEEK_SETTLED_SECONDS = 10;
 export class StreamingLoader extends EventPublisher<LoaderEvents> implements LoaderContext {
   readonly requestSizer: RequestSizer;
   readonly formatSelector: FormatSelector;
+  readonly picture: PictureKind;
   readonly hostStats = new HostStatsMap();
   /**
    * How many seconds a response takes from the server to the player, by the clocks of both. Only measured for live
@@ -138,6 +142,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     super(policy.loaderUseAsync);
     this.requestSizer = new RequestSizer(bandwidthEstimator, policy);
     this.formatSelector = new FormatSelector(this.requestSizer, policy, manifest, formatSet);
+    this.picture = manifest.isLive ? new LivePicture(this, this.scheduler) : new RecordedPicture(this, this.scheduler);
     this.subsegmentController = this.makeSubsegmentController();
     // New live segments are requested as soon as the manifest lists them.
     const key = manifest.subscribe('loaded', () => this.pumpSoonTimer.startTimerIfIdle());
@@ -205,7 +210,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     selector.buildFormatLadder(constraint);
     selector.selectAudioTrack(audioFormat?.id);
     selector.currentAudio = selector.targetAudio;
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(this.picture.startShare);
     selector.currentVideo = selector.targetVideo;
     return selector.takeFormatChoice();
   }

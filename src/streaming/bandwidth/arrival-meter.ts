@@ -11,12 +11,11 @@ const CONFIRMING_WINDOW_MS = 100;
 const WINDOW_COUNT = 4;
 /** How many time windows show a change of the network. Together they are longer than a mere gap in the data. */
 const LATEST_WINDOWS = 2;
+export const LATEST_MS = LATEST_WINDOWS * WINDOW_MS;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;
 /** If data arrives more than this many times slower than a moment before, the network has just become slower. */
 const DROP = 1.5;
-/** If no data arrives for this long, the network counts as idle. */
-const QUIET_MS = 500;
 /** Data that has been waiting to be read arrives within this time, faster than the network carries it. */
 const BURST_MS = 30;
 /** A download that takes this long shows the speed of the network: the slow start of its connection hardly counts. */
@@ -130,13 +129,14 @@ export class ArrivalMeter {
    */
   endAnswer(bytes: number, seconds: number, presumedRate: number): void {
     const rate = bytes / (seconds + BURST_SECONDS);
-    if (1000 * seconds > LATEST_WINDOWS * WINDOW_MS || !(rate > (this.getByteRate() || presumedRate))) return;
+    if (1000 * seconds > LATEST_MS || !(rate > (this.getByteRate() || presumedRate))) return;
     this.rates = [rate];
     this.hasWindow = true;
     this.startWindow();
   }
 
-  isQuiet(milliseconds = QUIET_MS): boolean {
+  /** Whether no data has arrived for this long. By default, the network then counts as idle. */
+  isQuiet(milliseconds = LATEST_MS): boolean {
     return nowMs() - this.lastArrival > milliseconds;
   }
 

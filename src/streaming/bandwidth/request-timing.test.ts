@@ -51,6 +51,15 @@ describe('RequestTiming', () => {
     expect([estimator.totalSeconds, estimator.totalBytes]).toEqual([expect.closeTo(1.1), 100_000]);
   });
 
+  test('once the answer has begun, its end depends only on the missing bytes', () => {
+    vi.spyOn(estimator, 'getBandwidthSnapshot').mockReturnValue({ delay: 1, stall: 0, byterate: 100_000, init: 0 });
+    const timing = makeTiming();
+    expect(timing.predictedEndTime).toBe(START + 2000);
+    timing.onTimingProgress(START + 100, 50_000);
+    timing.predictEndTime(START + 100);
+    expect(timing.predictedEndTime).toBe(START + 600);
+  });
+
   test('requests that run side by side share the network', () => {
     const timings = [makeTiming(), makeTiming()];
     for (const timing of timings) timing.onTimingProgress(START + 100, 5000);

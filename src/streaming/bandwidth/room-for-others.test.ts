@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import type { LoaderContext } from '../loader-context';
+import { LivePicture } from '../quality/live-picture';
+import { RecordedPicture } from '../quality/recorded-picture';
+import type { RequestScheduler } from '../requests/request-scheduler';
 import { grantRoomFor } from './room-for-others';
 
 /** Makes a loader with these seconds of buffered media. The network carries 1000 bytes per second. */
@@ -7,20 +10,21 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
-    getArrivingBytes: () => 0,
     requests: [{ info: { fragments: [{ stream: {} }] } }],
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
-  return {
+  const loader = {
     bandwidthEstimator: { arrivals, getDelayEstimate: () => 0 },
     requestSizer: { getCurrentByteRate: () => 1000, playbackRate: 1 },
     mediaSource: { mediaSource: {} },
     videoTrack: makeTrack(pictureAhead),
     audioTrack: makeTrack(soundAhead),
-    manifest: { isLive, getAverageSegmentDuration: () => 5 },
+    manifest: { getAverageSegmentDuration: () => 5 },
     formatSelector: { getNeededByteRate: () => 100 },
     currentTime: 0,
   } as unknown as LoaderContext;
+  const picture = new (isLive ? LivePicture : RecordedPicture)(loader, {} as RequestScheduler);
+  return Object.assign(loader, { picture });
 }
 
 test.each([

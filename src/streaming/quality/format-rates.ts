@@ -30,17 +30,10 @@ export class FormatRates {
     return rate;
   }
 
-  /** Returns the byte rate of this format for the segments from `time` on, where the next request needn't begin. */
-  getFrom(time: number, format: MediaFormat): number {
-    const { index } = this.manifest.streams[format.id];
-    const segment = Number.isFinite(time) ? index.getSegmentNumberAt(time) : -1;
-    return this.getPeakRate(format, segment) || this.get(format);
-  }
-
-  private getPeakRate({ id }: MediaFormat, segment = this.firstSegment): number {
+  private getPeakRate({ id }: MediaFormat): number {
     const { index } = this.manifest.streams[id];
-    if (segment < 0 || !index.hasSegments()) return 0;
-    return index.getPeakByteRate(segment, PEAK_WINDOW_SECONDS);
+    if (this.firstSegment < 0 || !index.hasSegments()) return 0;
+    return index.getPeakByteRate(this.firstSegment, PEAK_WINDOW_SECONDS);
   }
 
   /** Call for each segment of a live stream that has arrived. */

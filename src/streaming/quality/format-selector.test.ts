@@ -15,13 +15,13 @@ const heights = [144, 240, 360, 480, 720, 1080, 1440];
 const audio = new MediaFormat('250', 'audio/webm; codecs="opus"', { audio: new AudioInfo(48_000, 2), byteRate: 16 });
 
 /** Makes a selector with the video formats "0", "1", ... They have these rates in KB/s, lowest first. */
-function makeSelector(rates: number[], usableRate: number) {
+function makeSelector(rates: number[], usableRate: number, sounds = [audio]) {
   const videos = rates.map((byteRate, i) => {
     const video = new VideoInfo(Math.round((heights[i] * 16) / 9), heights[i]);
     return new MediaFormat(String(i), 'video/mp4; codecs="avc1.4d401f"', { video, byteRate });
   });
   const streams: Record<string, Representation> = {};
-  for (const info of [...videos, audio]) {
+  for (const info of [...videos, ...sounds]) {
     const index = { hasSegments: () => true, getPeakByteRate: () => 0, getSegmentNumberAt: (time: number) => time };
     const marks = { errorCode: '', lastFailureTime: 0, restartCount: 0, urlFallback: { failureCount: 0 } };
     streams[info.id] = { info, index, ...marks } as unknown as Representation;
@@ -38,7 +38,7 @@ function makeSelector(rates: number[], usableRate: number) {
     getAverageSegmentDuration,
     allVideoHeaderRangesAdjacent,
   } as unknown as StreamManifest;
-  const selector = new FormatSelector(sizer, policy, manifest, new FormatSet(videos.reverse(), [audio]));
+  const selector = new FormatSelector(sizer, policy, manifest, new FormatSet(videos.reverse(), sounds));
   selector.buildFormatLadder(unconstrainedQualityConstraint);
   selector.selectAudioTrack();
   selector.currentAudio = selector.targetAudio;
@@ -58,6 +58,18 @@ afterEach(() => {
 });
 
 describe('FormatSelector', () => {
+  test.each([
+    ['251', 500],
+    ['250', 150],
+  ])('chooses sound %s for %i kB/s: it must not cost the picture its quality', (id, usableRate) => {
+    const better = new MediaFormat('251', 'audio/webm; codecs="opus"', {
+      audio: new AudioInfo(48_000, 2),
+      byteRate: 64,
+    });
+    const { selector } = makeSelector([100, 200], usableRate, [better, audio]);
+    expect(selector.targetAudio?.info.id).toBe(id);
+  });
+
   test('climbs only with headroom, steps down early and does not climb back at once', () => {
     const { selector, setRate } = makeSelector([100, 200, 400, 800], 500);
     selector.ladderIndex = 1;
@@ -83,7 +95,7 @@ describe('FormatSelector', () => {
     const { selector } = makeSelector([100, 200], 200);
     selector.chooseVideoFormat();
     expect(selector.ladderIndex).toBe(0);
-    selector.spareSeconds = selector.spendingSeconds = 10;
+    selector.affordableShare = 2;
     selector.chooseVideoFormat();
     expect(selector.ladderIndex).toBe(1);
   });

@@ -19,7 +19,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
 import { findNearestFormat } from './first-format';
 import { FormatRates } from './format-rates';
-import { FLICKER_SECONDS, LIVE_START_SHARE } from './live-picture';
+import { FLICKER_SECONDS } from './live-picture';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
@@ -70,14 +70,10 @@ export class FormatSelector {
   private lastSwitchTime = -1;
   /** When the format that failed last may be used again, in milliseconds. */
   private restEnd = Number.POSITIVE_INFINITY;
-  /** Seconds of buffered media that may be used up for a better picture. */
-  spareSeconds = 0;
-  /** They must last at least this long. */
-  spendingSeconds = Number.POSITIVE_INFINITY;
   /** Whether playback would soon stop with the chosen format. */
   isRunningOut = false;
-  /** For which share of the time media arrives, if the buffer is to grow. */
-  arrivingShare = 1;
+  /** Which share of the network's speed the next media may need: more than 1 if part of the buffer may be used up. */
+  affordableShare = 1;
   /** Whether another format may be chosen. If undefined, that depends on the time of the last switch. */
   mayChoose: boolean | undefined;
   /** Whether the next video request must use the chosen format, however much is buffered. */
@@ -241,10 +237,9 @@ export class FormatSelector {
     this.setLadderIndex(index);
   }
 
-  /** Bytes per second that the next media may need. That is more than the network carries if much is buffered. */
+  /** Bytes per second that the next media may need. */
   private getAffordableByteRate(): number {
-    const byteRate = this.requestSizer.getCurrentByteRate() / this.requestSizer.playbackRate;
-    return byteRate * (this.arrivingShare + Math.max(0, this.spareSeconds) / this.spendingSeconds);
+    return (this.affordableShare * this.requestSizer.getCurrentByteRate()) / this.requestSizer.playbackRate;
   }
 
   /** Bytes per second of the format and of the sound that is fetched beside it. */
@@ -274,6 +269,7 @@ export class FormatSelector {
    * late and stall. Chooses a lower one instead.
    */
   beginAnew(): void {
+    this.affordableShare = Math.min(1, this.affordableShare);
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     if (!this.targetVideo || !(this.isLowered() || bandwidthEstimator.arrivals.hasWindow)) return;
     const { info } = this.targetVideo;
@@ -295,7 +291,8 @@ export class FormatSelector {
     this.lastSwitchTime = nowMs();
   }
 
-  chooseInitialVideoFormat(): void {
+  /** @param startShare a video may begin with a format if the network carries this share of its rate */
+  chooseInitialVideoFormat(startShare = 1): void {
     const { ladder } = this;
     const affordable =
       this.requestSizer.getByteRatePerMediaSecond() / this.policy.downSwitchFactor - this.getAudioByteRate();
@@ -306,7 +303,7 @@ export class FormatSelector {
     const presetIndex = this.getPresetIndex();
     if (presetIndex >= 0) index = presetIndex;
     console.log('Starting format:', index, ladder[index].id);
-    this.setLadderIndex(this.findCarriedIndex(index));
+    this.setLadderIndex(this.findCarriedIndex(index, startShare));
   }
 
   /**
@@ -314,11 +311,11 @@ export class FormatSelector {
    * lower one, which brings the first picture sooner. If in doubt, returns the same index: the first media will show
    * the speed.
    */
-  private findCarriedIndex(index: number): number {
+  private findCarriedIndex(index: number, startShare: number): number {
     const { bandwidthEstimator, playbackRate } = this.requestSizer;
     const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
     const format = this.ladder[index];
-    const startRate = (this.manifest.isLive ? LIVE_START_SHARE : 1) * this.getFormatByteRate(format);
+    const startRate = startShare * this.getFormatByteRate(format);
     const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format, startRate);
     // If the page has begun to load a picture before the player, the player goes on with that format.
     if (isInDoubt || isLocked(this.constraint) || hasEarlyPicture()) return index;

@@ -1,18 +1,13 @@
 import { nowMs } from '../../base/page/page-clock';
 import type { MediaFormat } from '../../media/media-format';
+import { LATEST_MS } from '../bandwidth/arrival-meter';
 import type { AppendGate } from '../buffers/append-gate';
 import type { LoaderContext } from '../loader-context';
-import type { PictureKind } from './picture-kind';
 
 /** A lower format must arrive this many seconds before the buffered media runs out. */
 const RESERVE_SECONDS = 1;
 /** The format is lowered at most this many seconds before that would be too late: the network may recover. */
-const PATIENCE_SECONDS = 1;
-/**
- * The answer with a whole live segment shows the speed of the network only after this time: on some networks, data
- * comes in bursts.
- */
-const NEW_ANSWER_MS = 500;
+const PATIENCE_SECONDS = 1.5;
 
 /**
  * Works while the video plays. If the network has become so slow that the buffered media would run out before the
@@ -25,8 +20,8 @@ export class LatePictureRule {
   ) {}
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
-  findFormat(picture: PictureKind): MediaFormat | undefined {
-    const { audioTrack, formatSelector, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
+  findFormat(): MediaFormat | undefined {
+    const { audioTrack, formatSelector, picture, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
     const { info: fetched } = info.fragments[0].stream;
@@ -37,7 +32,8 @@ export class LatePictureRule {
     const isUnknown = !timing.bytesLoaded || !arrivals.isMediaKnown() || !(byteRate > 0);
     // After a drop, the next look sees only the new speed.
     if (!segment || isUnknown || arrivals.isSlowing()) return undefined;
-    const isNew = !segment.missingSeconds && nowMs() < timing.firstBytesTime + NEW_ANSWER_MS;
+    // On some networks, data comes in bursts. So an answer with a whole live segment doesn't show the speed at once.
+    const isNew = !segment.missingSeconds && nowMs() < timing.firstBytesTime + LATEST_MS;
     if (isNew || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
 
     const secondsLeft = this.gate.getSecondsLeft();

@@ -1,15 +1,8 @@
 import type { MediaFormat } from '../../media/media-format';
-import { FRAME_STEP, type LoaderContext } from '../loader-context';
-import type { RequestScheduler } from '../requests/request-scheduler';
+import { FRAME_STEP } from '../loader-context';
 import type { SegmentRequest } from '../requests/segment-request';
-import type { ArrivingSegment, PictureKind } from './picture-kind';
-import { PictureReplacement } from './picture-replacement';
+import { type ArrivingSegment, PictureKind } from './picture-kind';
 
-/**
- * A live stream may begin with a format if the network carries this share of its rate. The second segment can already
- * get a lower format.
- */
-export const LIVE_START_SHARE = 0.65;
 const RESERVE_SECONDS = 1;
 /** Live streams have little buffered, so that is used up sooner than that of recorded videos. */
 const LEAST_SPENDING_SECONDS = 5;
@@ -22,18 +15,18 @@ export const FLICKER_SECONDS = 1;
 const SECOND_DELAY = 1.2;
 /** Even the lowest format can't make up for a server that is farther away. */
 const LEAST_SHARE = 0.3;
+/**
+ * The buffered media must last this many times as long as another download takes: the next segment may be larger than
+ * expected.
+ */
+const DOWNLOAD_FACTOR = 2;
 
 /** The picture of a live stream. Its segments can be played only once they have arrived as a whole. */
-export class LivePicture implements PictureKind {
-  private readonly replacement: PictureReplacement;
+export class LivePicture extends PictureKind {
+  /** The second segment can already get a lower format. */
+  readonly startShare = 0.65;
+  readonly restsForDownloads = false;
   private replacementRequest: SegmentRequest | undefined;
-
-  constructor(
-    private readonly loader: LoaderContext,
-    private readonly scheduler: RequestScheduler,
-  ) {
-    this.replacement = new PictureReplacement(loader);
-  }
 
   /** A segment can be played only as a whole, so one alone must not use up all that is spare. */
   get spendingSeconds(): number {
@@ -41,7 +34,7 @@ export class LivePicture implements PictureKind {
   }
 
   /** While a live stream plays, a request mostly waits for the encoder. */
-  isMeasurable(): boolean {
+  override isMeasurable(): boolean {
     const { awaitsPicture, policy, videoTrack } = this.loader;
     return !policy.subfragmentedFmp4 && (awaitsPicture || videoTrack.requests[0].timing.bytesLoaded > 0);
   }
@@ -54,10 +47,15 @@ export class LivePicture implements PictureKind {
     return hasFirstSegment && videoTrack.requests.length ? undefined : hasFirstSegment;
   }
 
+  /** The picture shows only once its whole segment is there. If that is too large, each moment of doubt costs seconds. */
+  override getStartCapacity(): number {
+    return this.loader.bandwidthEstimator.arrivals.getCapacity(true);
+  }
+
   /** The more of the segment has arrived, the slower the network may be for the rest. */
   getStartByteRate(): number {
     const { missingBytes, seconds } = this.getArrivingSegment()!;
-    return (LIVE_START_SHARE * missingBytes) / seconds;
+    return (this.startShare * missingBytes) / seconds;
   }
 
   getArrivingSegment(): ArrivingSegment | undefined {
@@ -74,18 +72,29 @@ export class LivePicture implements PictureKind {
     return { byteRate: bytes / seconds, missingBytes: bytes - timing.bytesLoaded, seconds, missingSeconds: 0 };
   }
 
-  learnSize(): void {
+  override learnSize(): void {
     const { formatSelector, videoTrack } = this.loader;
     const { info } = videoTrack.requests[0].info.fragments[0].stream;
     const { byteRate } = this.getArrivingSegment()!;
     if (byteRate > formatSelector.getFormatByteRate(info)) formatSelector.rates.noteSegment(info, byteRate, 1);
   }
 
+  /** The next segment can be played only as a whole. */
+  override getBytesBeforePicture(): number {
+    const { formatSelector, manifest, videoTrack } = this.loader;
+    const { info } = videoTrack.requests[0]?.info.fragments[0].stream ?? videoTrack.representation;
+    return manifest.getAverageSegmentDuration() * formatSelector.getNeededByteRate(info);
+  }
+
+  getSecondsForDownload(seconds: number): number {
+    return DOWNLOAD_FACTOR * seconds;
+  }
+
   /**
    * If segments are fetched by number, each request is sent after the last segment has arrived. So is the second request
    * of any live stream.
    */
-  getArrivingShare(): number {
+  override getArrivingShare(): number {
     const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
     if (!(manifest.isManifestless || awaitsPicture) || !Number.isFinite(shortestDelay)) return 1;
@@ -108,10 +117,9 @@ export class LivePicture implements PictureKind {
 
   isRunningOut(format: MediaFormat, byteRate: number): boolean {
     const { formatSelector, manifest } = this.loader;
-    const { spareSeconds } = formatSelector;
     // This is how much less is buffered once the next segment has arrived.
     const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / byteRate - 1);
-    return spareSeconds < 0 && lost > Math.max(0, spareSeconds + RESERVE_SECONDS);
+    return this.spareSeconds < 0 && lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
   }
 
   /** Fetches a buffered segment again in the best format. The newest segments wait meanwhile. */
@@ -138,25 +146,22 @@ export class LivePicture implements PictureKind {
 
   /** Drops the replacement if the newest segments would come late for it. */
   private giveUpIfSlow(): void {
-    const { formatSelector, requestSizer, videoTrack } = this.loader;
+    const { requestSizer, videoTrack } = this.loader;
     const seconds = this.measureArriving().missingBytes / requestSizer.getCurrentByteRate();
-    if (seconds < formatSelector.spareSeconds) return;
+    if (seconds < this.spareSeconds) return;
     const newest = videoTrack.nextFragment;
     videoTrack.dropAllRequests();
     videoTrack.nextFragment = newest;
   }
 
   private mayReplace(): boolean {
-    const { awaitsPicture, bandwidthEstimator, formatSelector, manifest, policy, requestSizer, seeking } = this.loader;
-    const { headPending, nextFragment, processor, representation, requests } = this.loader.videoTrack;
+    const { awaitsPicture, formatSelector, manifest, policy, seeking } = this.loader;
+    const { headPending, nextFragment, processor, requests } = this.loader.videoTrack;
     if (awaitsPicture || seeking || headPending || requests.length || processor.output.length) return false;
     // The times in a manifest aren't exact enough to find a segment.
     if (!manifest.isManifestless || policy.streamingDebug || !nextFragment?.endsSegment) return false;
     // With any other than the best format, segments would be replaced again and again. A single short one would flicker.
     if (formatSelector.isLowered() || !(manifest.getAverageSegmentDuration() > FLICKER_SECONDS)) return false;
-    // While the network is speeding up, nobody knows what it carries.
-    const capacity = bandwidthEstimator.arrivals.getCapacity() / requestSizer.playbackRate;
-    const isTooSlow = capacity > 0 && !formatSelector.isCarriedBy(capacity, representation.info);
-    return formatSelector.spareSeconds > 0 && !isTooSlow;
+    return this.spareSeconds > 0;
   }
 }

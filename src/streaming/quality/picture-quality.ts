@@ -8,12 +8,6 @@ import type { RequestScheduler } from '../requests/request-scheduler';
 import { RequestState } from '../requests/segment-request';
 import { FirstPictureRule } from './first-picture-rule';
 import { LatePictureRule } from './late-picture-rule';
-import { LivePicture } from './live-picture';
-import type { PictureKind } from './picture-kind';
-import { RecordedPicture } from './recorded-picture';
-
-/** If nothing has arrived for this long, the connection may be dead. */
-const SILENCE_MS = 200;
 
 /**
  * Adapts the video format to the current speed of the network. `FormatSelector` chooses the format of the next segment.
@@ -22,7 +16,6 @@ const SILENCE_MS = 200;
 export class PictureQuality {
   private readonly firstPicture: FirstPictureRule;
   private readonly latePicture: LatePictureRule;
-  private chosenKind: PictureKind | undefined;
 
   constructor(
     private readonly loader: LoaderContext,
@@ -33,17 +26,11 @@ export class PictureQuality {
     this.latePicture = new LatePictureRule(loader, gate);
   }
 
-  private get picture(): PictureKind {
-    const { loader, scheduler } = this;
-    this.chosenKind ??= loader.manifest.isLive ? new LivePicture(loader, scheduler) : new RecordedPicture(loader);
-    return this.chosenKind;
-  }
-
   /** Whether a picture is arriving whose format can still be changed. */
   isWatching(): boolean {
     const [request] = this.loader.videoTrack.requests;
     const isRunning = request?.state >= RequestState.Sent && request.state < RequestState.Complete;
-    return isRunning && this.isFree() && this.picture.isMeasurable();
+    return isRunning && this.isFree() && this.loader.picture.isMeasurable();
   }
 
   private isFree(): boolean {
@@ -56,43 +43,30 @@ export class PictureQuality {
    * segment that would come too late is fetched again in a lower format.
    */
   followNetwork(): void {
-    const { picture, loader } = this;
-    const { awaitsPicture, formatSelector, audioTrack } = loader;
+    const { awaitsPicture, formatSelector, audioTrack, picture } = this.loader;
     formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
     const secondsLeft = this.gate.getSecondsLeft();
     const spareSeconds = secondsLeft - picture.getReserveSeconds(secondsLeft);
     // Infinite once all media is there.
-    formatSelector.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
-    formatSelector.spendingSeconds = picture.spendingSeconds;
-    formatSelector.arrivingShare = picture.getArrivingShare();
+    picture.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
+    const spentShare = Math.max(0, picture.spareSeconds) / picture.spendingSeconds;
+    formatSelector.affordableShare = picture.getArrivingShare() + spentShare;
     formatSelector.isRunningOut = this.isRunningOut();
     formatSelector.mayChoose = awaitsPicture ? picture.mayChoose() : undefined;
     if (!this.isWatching()) return;
     const rule = awaitsPicture ? this.firstPicture : this.latePicture;
-    if (!rule.findFormat(picture)) return;
+    if (!rule.findFormat()) return;
     picture.learnSize();
-    const format = rule.findFormat(picture);
-    if (format && (awaitsPicture || this.isReadyFor(format))) this.restartSegment(format);
+    const format = rule.findFormat();
+    if (format && (awaitsPicture || picture.isReadyFor(format))) this.restartSegment(format);
   }
 
   private isRunningOut(): boolean {
-    const { bandwidthEstimator, formatSelector, requestSizer } = this.loader;
+    const { bandwidthEstimator, formatSelector, picture, requestSizer } = this.loader;
     const chosen = formatSelector.targetVideo?.info;
     // Scripts may have arrived more slowly than media does.
     if (!chosen || !bandwidthEstimator.arrivals.isMediaKnown()) return false;
-    return this.picture.isRunningOut(chosen, requestSizer.getCurrentByteRate() / requestSizer.playbackRate);
-  }
-
-  /**
-   * Whether to fetch the arriving segment again in this format now. If its headers are missing, requests them: until they
-   * are there, the old picture goes on arriving, and is played. Live segments can be played only as a whole.
-   */
-  private isReadyFor(format: MediaFormat): boolean {
-    const { bandwidthEstimator, manifest, videoTrack } = this.loader;
-    if (manifest.isLive || bandwidthEstimator.arrivals.isQuiet(SILENCE_MS)) return true;
-    const representation = manifest.streams[format.id];
-    this.scheduler.requestHeaders(videoTrack, representation);
-    return representation.isInitialized();
+    return picture.isRunningOut(chosen, requestSizer.getCurrentByteRate() / requestSizer.playbackRate);
   }
 
   /** Cancels the request for the segment that is arriving, and fetches that segment again in this format. */
@@ -122,6 +96,6 @@ export class PictureQuality {
    * after it has chosen the formats.
    */
   replaceLowerPicture(): void {
-    if (this.isFree()) this.picture.replaceLowerPicture();
+    if (this.isFree()) this.loader.picture.replaceLowerPicture();
   }
 }

@@ -37,12 +37,9 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000, buff
     policy,
     videoTrack: track,
     currentTime,
-    formatSelector: { isCarriedBy: () => true, rates: { getFrom: () => 0 } },
+    formatSelector: { isCarriedBy: () => true },
     requestSizer: { playbackRate: 1, getCurrentByteRate: () => arrivingRate },
-    bandwidthEstimator: {
-      getDelayEstimate: () => 0.1,
-      arrivals: { getCapacity: () => arrivingRate },
-    },
+    bandwidthEstimator: { getDelayEstimate: () => 0.1 },
   };
   const replacement = new PictureReplacement(loader as unknown as LoaderContext);
   return { track, chosen, lower, queue, update: () => replacement.update() };
@@ -77,12 +74,16 @@ test('a lower segment that is queued behind the buffered ones stays', () => {
   expect(track.processor.output).toEqual([chunk]);
 });
 
-test('what has come too late, and only in part, is forgotten: the lower picture plays', () => {
-  const { track, chosen, queue, update } = playAt(4.5);
-  queue(chosen, 1, 400);
-  update();
-  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[], 10]);
-});
+// Media may end a little before the time in its index.
+test.each([20, 9.99])(
+  'with %s s buffered, what has come too late is forgotten: the lower picture plays',
+  (bufferedSeconds) => {
+    const { track, chosen, queue, update } = playAt(4.5, 0, 1000, bufferedSeconds);
+    queue(chosen, 1, 400);
+    update();
+    expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[], 10]);
+  },
+);
 
 test('a segment is kept where the page has appended media before the player had loaded', () => {
   const { track, chosen, queue, update } = playAt(4.5);
@@ -90,6 +91,15 @@ test('a segment is kept where the page has appended media before the player had 
   const chunk = queue(chosen, 1, 400);
   update();
   expect(track.processor.output).toEqual([chunk]);
+});
+
+test('a segment that has been appended in part gets its rest, not a better picture that may come late', () => {
+  const { track, lower, update } = playAt(1);
+  track.nextFragment = lower.buildRangeRequest(1, 180 + 1000, 1000).fragments[0].sliceFragmentInfo(400, 600, true);
+  const chunk = new MediaChunk(track.nextFragment, data, new ByteRange(0, 599));
+  track.processor.output.push(chunk);
+  update();
+  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[chunk], 10]);
 });
 
 test('once the network has fallen off, nothing is begun that would be given up again, whatever was measured before', () => {

@@ -1,4 +1,3 @@
-import { nowMs } from '../../base/page/page-clock';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaTime } from '../../media/time-lines';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
@@ -31,7 +30,7 @@ export class PictureReplacement {
    * segment.
    */
   update(): void {
-    const { videoTrack: track, bandwidthEstimator, currentTime, policy, requestSizer } = this.loader;
+    const { videoTrack: track, currentTime, policy, requestSizer } = this.loader;
     const { representation } = track;
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
@@ -40,12 +39,10 @@ export class PictureReplacement {
     const { nextFragment, requests } = track;
     if (nextFragment && nextFragment.type !== FragmentType.Media) return;
 
-    // No better picture is requested then, and one that is chosen now may come too late.
-    if (track.nextFragment && nowMs() < bandwidthEstimator.arrivals.restEnd) return;
     const isArriving = !this.isNearlyThere();
     if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
-    const lower = this.findLowerPictureStart();
+    const lower = this.findStart();
     // A segment that is arriving is fetched to its end, unless an earlier one can be replaced by a better format. If
     // only a few of its bytes have arrived, the arriving segment may be replaced itself.
     const cheapBytes = CHEAP_SECONDS * requestSizer.getCurrentByteRate();
@@ -60,7 +57,7 @@ export class PictureReplacement {
 
   /** Whether playback will reach a segment before the better one that replaces it has arrived. */
   private isTooLate(bufferedEnd: MediaTime): boolean {
-    const { videoTrack, currentTime, bandwidthEstimator, requestSizer } = this.loader;
+    const { videoTrack, currentTime, requestSizer } = this.loader;
     const { requests, processor } = videoTrack;
     const segment = videoTrack.getFirstWaiting();
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
@@ -72,35 +69,27 @@ export class PictureReplacement {
 
     const arriving = requests[0]?.timing.bytesLoaded ?? 0;
     const received = processor.getQueuedInfos().reduce((sum, { length }) => sum + length, arriving);
-    // NaN while the connection is still speeding up. The remaining time then counts as 0.
-    const byteRate = bandwidthEstimator.arrivals.getCapacity();
-    const seconds = (requestSizer.playbackRate * Math.max(0, segment.range!.length - received)) / byteRate || 0;
-    return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + seconds;
+    const seconds = Math.max(0, segment.range!.length - received) / requestSizer.getCurrentByteRate();
+    return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + requestSizer.playbackRate * seconds;
   }
 
   /**
-   * Start of the first segment that has a lower format and can be replaced. Infinity if there is none, or if the
+   * Start of the first segment that has a lower format and can be replaced in time. Infinity if there is none, or if the
    * network is too slow for the chosen format.
    */
-  private findLowerPictureStart(): MediaTime {
-    const { videoTrack, formatSelector, requestSizer } = this.loader;
-    const { info } = videoTrack.representation;
-    // With an older rate, segments would be begun and then given up as too late, again and again.
-    const byteRate = requestSizer.getCurrentByteRate() / requestSizer.playbackRate;
-    const start = this.findStart();
-    const isCarried = formatSelector.isCarriedBy(byteRate, info, formatSelector.rates.getFrom(start, info));
-    return isCarried ? start : Number.POSITIVE_INFINITY;
-  }
-
-  /** Start of the first segment that the chosen format can still replace in time; Infinity if there is none. */
   findStart(): MediaTime {
     const { videoTrack, currentTime, bandwidthEstimator, formatSelector, requestSizer } = this.loader;
     const { index, info } = videoTrack.representation;
     const bufferedEnd = this.getBufferedEnd();
+    const waiting = videoTrack.processor.peekFirstOutput()?.info;
+    // With an older rate, segments would be begun and then given up as too late, again and again.
     const byteRate = requestSizer.getCurrentByteRate();
+    if (!formatSelector.isCarriedBy(byteRate / requestSizer.playbackRate, info)) return Number.POSITIVE_INFINITY;
     for (let n = index.getSegmentNumberAt(currentTime) + 1; n <= index.getLastSegmentNumber(); n++) {
       const start = index.getSegmentStartTime(n);
       if (!(start + TIME_TOLERANCE < bufferedEnd)) break;
+      // If a segment has been appended only in part, its rest is needed: the better one may come late.
+      if (waiting?.offset && waiting.sequenceNumber === n) continue;
       // Segments may be much larger than declared. `isTooLate` would give them up again.
       const listedBytes = index.getByteOffset(n + 1) - index.getByteOffset(n);
       const bytes = listedBytes > 0 ? listedBytes : index.getDuration(n) * formatSelector.getFormatByteRate(info);

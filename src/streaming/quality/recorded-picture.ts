@@ -1,8 +1,6 @@
 import type { MediaFormat } from '../../media/media-format';
 import { getRepresentation } from '../../media/representations/representation';
-import type { LoaderContext } from '../loader-context';
-import type { ArrivingSegment, PictureKind } from './picture-kind';
-import { PictureReplacement } from './picture-replacement';
+import { type ArrivingSegment, PictureKind } from './picture-kind';
 
 /**
  * At the video's start, the network must be fast enough for the segments that begin within this many seconds. Later ones
@@ -15,18 +13,15 @@ const RESERVE_FACTOR = 2;
 /** If the buffer has so much less than its reserve, a format that isn't carried is left at once. */
 const LACKING_SECONDS = 2;
 
+/** The buffered media must last this many times as long as another download takes, and for some time more. */
+const DOWNLOAD_FACTOR = 1.35;
+const DOWNLOAD_RESERVE_SECONDS = 0.5;
+
 /** The picture of a recorded video. It is played while it arrives, and can be replaced later. */
-export class RecordedPicture implements PictureKind {
+export class RecordedPicture extends PictureKind {
+  readonly startShare = 1;
+  readonly restsForDownloads = true;
   readonly spendingSeconds = 10;
-  private readonly replacement: PictureReplacement;
-
-  constructor(private readonly loader: LoaderContext) {
-    this.replacement = new PictureReplacement(loader);
-  }
-
-  isMeasurable(): boolean {
-    return true;
-  }
 
   /** The first request fetches as much as the picture needs. */
   mayChoose(): boolean {
@@ -80,12 +75,19 @@ export class RecordedPicture implements PictureKind {
     return { byteRate, missingBytes, seconds: duration, missingSeconds };
   }
 
-  /** The sizes are listed in the video's index. */
-  learnSize(): void {}
+  /**
+   * If the headers of the format are missing, requests them. Until they are there, the old picture goes on arriving, and
+   * is played.
+   */
+  override isReadyFor(format: MediaFormat): boolean {
+    const { manifest, videoTrack } = this.loader;
+    const representation = manifest.streams[format.id];
+    this.scheduler.requestHeaders(videoTrack, representation);
+    return representation.isInitialized();
+  }
 
-  /** The next request is sent before the last answer has arrived. */
-  getArrivingShare(): number {
-    return 1;
+  getSecondsForDownload(seconds: number): number {
+    return DOWNLOAD_FACTOR * seconds + DOWNLOAD_RESERVE_SECONDS;
   }
 
   /** If the network becomes slower, the arriving segment is fetched again in the lowest format, from its beginning. */
@@ -97,8 +99,7 @@ export class RecordedPicture implements PictureKind {
   }
 
   isRunningOut(format: MediaFormat, byteRate: number): boolean {
-    const { formatSelector } = this.loader;
-    return formatSelector.spareSeconds < -LACKING_SECONDS && !formatSelector.isCarriedBy(byteRate, format);
+    return this.spareSeconds < -LACKING_SECONDS && !this.loader.formatSelector.isCarriedBy(byteRate, format);
   }
 
   replaceLowerPicture(): void {
