@@ -10,6 +10,7 @@ function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSou
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
+    getArrivingBytes: () => 0,
     requests: [{ info: { fragments: [{ stream: {} }] } }],
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };

@@ -38,10 +38,13 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
 export function isBufferAmple(bytes: number, loader: LoaderContext): boolean {
   const { audioTrack, bandwidthEstimator, currentTime, picture, requestSizer, videoTrack } = loader;
   const byteRate = requestSizer.getCurrentByteRate();
-  const secondsAhead = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));
-  const waitSeconds = picture.getBytesBeforePicture() / byteRate + bandwidthEstimator.getDelayEstimate();
-  const secondsLeft = Math.min(...secondsAhead) / requestSizer.playbackRate - waitSeconds;
+  const [pictureSeconds, soundSeconds] = [videoTrack, audioTrack].map(
+    ({ buffered }) => buffered.getSecondsAfter(currentTime) / requestSizer.playbackRate,
+  );
+  const secondsLeft = picture.getSecondsUntilStop(pictureSeconds, soundSeconds, byteRate);
   // An earlier download may still be running.
   const restSeconds = Math.max(0, bandwidthEstimator.arrivals.othersEnd - nowMs()) / SHARED_MS;
-  return secondsLeft > picture.getSecondsForDownload(bytes / byteRate + restSeconds);
+  return (
+    secondsLeft - bandwidthEstimator.getDelayEstimate() > picture.getSecondsForDownload(bytes / byteRate + restSeconds)
+  );
 }

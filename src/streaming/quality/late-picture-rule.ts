@@ -7,7 +7,7 @@ import type { LoaderContext } from '../loader-context';
 /** A lower format must arrive this many seconds before the buffered media runs out. */
 const RESERVE_SECONDS = 1;
 /** The format is lowered at most this many seconds before that would be too late: the network may recover. */
-const PATIENCE_SECONDS = 1.5;
+const PATIENCE_SECONDS = 1;
 
 /**
  * Works while the video plays. If the network has become so slow that the buffered media would run out before the

@@ -79,11 +79,13 @@ export class LivePicture extends PictureKind {
     if (byteRate > formatSelector.getFormatByteRate(info)) formatSelector.rates.noteSegment(info, byteRate, 1);
   }
 
-  /** The next segment can be played only as a whole. */
-  override getBytesBeforePicture(): number {
-    const { formatSelector, manifest, videoTrack } = this.loader;
+  /** The next segment can be played only as a whole. Once its answer begins, it may turn out to be larger than expected. */
+  getSecondsUntilStop(pictureSeconds: number, soundSeconds: number, byteRate: number): number {
+    const { audioTrack, formatSelector, manifest, videoTrack } = this.loader;
     const { info } = videoTrack.requests[0]?.info.fragments[0].stream ?? videoTrack.representation;
-    return manifest.getAverageSegmentDuration() * formatSelector.getNeededByteRate(info);
+    const segmentBytes = manifest.getAverageSegmentDuration() * formatSelector.getNeededByteRate(info);
+    const arrivingBytes = videoTrack.getArrivingBytes() + audioTrack.getArrivingBytes();
+    return Math.min(pictureSeconds, soundSeconds) - Math.max(arrivingBytes, segmentBytes) / byteRate;
   }
 
   getSecondsForDownload(seconds: number): number {

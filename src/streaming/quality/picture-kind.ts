@@ -63,10 +63,11 @@ export abstract class PictureKind {
     return true;
   }
 
-  /** How many bytes arrive before more of the picture can be played: at least the requested sound. */
-  getBytesBeforePicture(): number {
-    return this.loader.audioTrack.getExpectedBytes();
-  }
+  /**
+   * How many seconds playback can go on with so much buffered picture and sound, less the time in which the next media
+   * arrives on a network of this speed.
+   */
+  abstract getSecondsUntilStop(pictureSeconds: number, soundSeconds: number, byteRate: number): number;
 
   /**
    * How long the buffered media must last before the page may fetch something else, which takes this many seconds. With

@@ -86,6 +86,11 @@ export class RecordedPicture extends PictureKind {
     return representation.isInitialized();
   }
 
+  /** Requested sound arrives before the next part of the picture. */
+  getSecondsUntilStop(pictureSeconds: number, soundSeconds: number, byteRate: number): number {
+    return Math.min(pictureSeconds - this.loader.audioTrack.getExpectedBytes() / byteRate, soundSeconds);
+  }
+
   getSecondsForDownload(seconds: number): number {
     return DOWNLOAD_FACTOR * seconds + DOWNLOAD_RESERVE_SECONDS;
   }
