@@ -197,8 +197,8 @@ function getNeededBuffer(visit: JudgedVisit, time: number): number {
   return arrival + (4 * network.delay) / 1000;
 }
 
-/** The player measures the network over half a second, so a lower picture may come late by as much. */
-const MEASURED_SECONDS = 0.5;
+/** The player measures the network over half a second, so a lower picture may come late by as much. Between two looks. */
+const MEASURED_SECONDS = 0.55;
 
 const noStops: Rule = {
   name: 'Playback never stops while the network carries the lowest format',
@@ -208,10 +208,9 @@ const noStops: Rule = {
     // If a manifest couldn't be fetched, that is tried again after the length of a segment.
     const faultSeconds = 15 + (service.kind === 'manifest' ? media.segmentSeconds : 0);
     return listStops(visit)
+      .filter(({ from, to }) => to - from > MEASURED_SECONDS)
       .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - faultSeconds, to))
-      .filter(
-        ({ from, to }) => to - from > MEASURED_SECONDS + 0.05 && !isLiveWait(visit, from) && !isSurprised(visit, from),
-      )
+      .filter(({ from }) => !isLiveWait(visit, from) && !isSurprised(visit, from))
       .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
   },
 };

@@ -137,17 +137,20 @@ export class MissingSegments {
    */
   isLost({ info, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
     const [fragment] = info.fragments;
-    const { sequenceNumber, stream } = fragment;
-    const isMade = sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
-    if (!this.loader.policy.isLiveStream || !isMade) return false;
+    if (!this.isMade(fragment)) return false;
     if (NOT_THERE.includes(responseStatus)) return secondsLeft < LOW_BUFFER_SECONDS;
     // The very last segment of a broadcast isn't worth a stall, so it is given up after any failure.
     return secondsLeft < EMPTY_BUFFER_SECONDS && getRepresentation(fragment).isEndOfStream(fragment);
   }
 
+  private isMade({ sequenceNumber, stream }: FragmentInfo): boolean {
+    const isListed = sequenceNumber >= 0 && sequenceNumber <= stream.index.getLastSegmentNumber();
+    return this.loader.policy.isLiveStream && isListed;
+  }
+
   /** Whether this is the first segment in a row that the servers have lost. One alone says nothing about the others. */
-  isFirstLost(request: SegmentRequest, track: StreamTrack): boolean {
-    return !this.lostCounts.has(track) && this.isLost(request, 0) && NOT_THERE.includes(request.responseStatus);
+  isFirstLost({ info, responseStatus }: SegmentRequest, track: StreamTrack): boolean {
+    return !this.lostCounts.has(track) && NOT_THERE.includes(responseStatus) && this.isMade(info.fragments[0]);
   }
 
   goOnBehind(request: SegmentRequest, track: StreamTrack): void {

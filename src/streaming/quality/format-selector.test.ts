@@ -143,7 +143,7 @@ describe('FormatSelector', () => {
   ])('preset %s starts a ladder of %i at position %i', (preset, length, position) => {
     pageWindow.presetting_video_quality = preset;
     const { selector } = makeSelector([100, 200, 400, 800, 1600, 3200, 6400].slice(0, length), 300);
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(1);
     expect(selector.ladderIndex).toBe(position);
     expect(selector.targetVideo!.info.id).toBe(String(position));
   });
@@ -155,7 +155,7 @@ describe('FormatSelector', () => {
     pageWindow.presetting_video_quality = 'hd1080';
     vi.spyOn(ArrivalMeter.prototype, 'getScriptRate').mockReturnValue(scriptRate);
     const { selector } = makeSelector([100, 200, 400, 800, 1600, 3200], 300);
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(1);
     expect(selector.targetVideo!.info.id).toBe(id);
   });
 
@@ -163,13 +163,13 @@ describe('FormatSelector', () => {
     pageWindow.presetting_video_quality = 'hd1080';
     const { selector } = makeSelector([100, 200, 400, 800, 1600, 3200, 6400], 300);
     selector.ladder.splice(2, 0, selector.ladder[2]);
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(1);
     expect(selector.targetVideo!.info.video!.quality).toBe('hd1080');
   });
 
   test('holds a choice for some seconds unless the bandwidth is ample', () => {
     const { selector, setRate } = makeSelector([100, 200, 400, 800], 500);
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(1);
     selector.noteRequestedFormat(selector.targetVideo!);
     setRate(150);
     selector.reevaluate(3);
@@ -185,7 +185,7 @@ describe('FormatSelector', () => {
 
   test('a quality asked for by the viewer switches at once and stays', () => {
     const { selector, setRate } = makeSelector([100, 200, 400, 800], 10_000);
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(1);
     const choice = selector.setQualityConstraint(createQualityConstraint('small', 'small', true, 'm'), 'm');
     expect(choice).toMatchObject({ reason: 'm', video: { info: { id: '1' } } });
     setRate(1);
@@ -217,7 +217,7 @@ describe('FormatSelector', () => {
 
   test('an unreadable format gives way at once, even right after it was chosen', () => {
     const { selector, streams } = makeSelector([100, 200, 400, 800], 500);
-    selector.chooseInitialVideoFormat();
+    selector.chooseInitialVideoFormat(1);
     selector.reevaluate(0);
     selector.noteRequestedFormat(selector.targetVideo!);
     selector.targetVideo!.errorCode = 'fmt.unparseable';

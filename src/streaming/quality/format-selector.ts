@@ -292,7 +292,7 @@ export class FormatSelector {
   }
 
   /** @param startShare a video may begin with a format if the network carries this share of its rate */
-  chooseInitialVideoFormat(startShare = 1): void {
+  chooseInitialVideoFormat(startShare: number): void {
     const { ladder } = this;
     const affordable =
       this.requestSizer.getByteRatePerMediaSecond() / this.policy.downSwitchFactor - this.getAudioByteRate();
