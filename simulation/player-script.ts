@@ -1,4 +1,3 @@
-import { setFlagsFromString } from 'node:v8';
 import type { Html5MediaElement } from '../src/media/element/html5-element';
 import type { setManifestReaders } from '../src/media/manifest/manifest-readers';
 import type { readMpd, readPeriod } from '../src/media/manifest/mpd-parser';
@@ -39,10 +38,6 @@ export type PlayerScript = (globals: Record<string, unknown>) => PlayerParts;
 
 /** Makes a function that runs the script. Its globals are arguments, so that they can be simulated ones. */
 export function readPlayerScript(text: string): PlayerScript {
-  // Each visit makes the player's classes anew, and V8 discards code that it has optimized for the old ones. With its usual
-  // settings, that costs more time than the visits themselves. These make it optimize later, and inline only tiny functions.
-  setFlagsFromString('--max-inlined-bytecode-size=30');
-  setFlagsFromString('--interrupt-budget=200000');
   let names: string[] | undefined;
   let run: (...values: unknown[]) => PlayerParts;
   return (globals) => {
