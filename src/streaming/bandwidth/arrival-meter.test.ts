@@ -77,6 +77,12 @@ test.each<[string, Partial<PerformanceResourceTiming>, Partial<PerformanceResour
   // If the server is far away, much of the time can be the slow start of the connection, so it isn't measured.
   ['whose server is far away tell nothing', smallScript, { ...largeScript, requestStart: 100 }, Number.NaN],
   [
+    'that came quickly from a near server tell nothing',
+    smallScript,
+    { requestStart: 490, responseStart: 500, responseEnd: 800 },
+    Number.NaN,
+  ],
+  [
     'of a host that keeps their times to itself tell nothing',
     { ...smallScript, ...hidden },
     { ...largeScript, ...hidden },

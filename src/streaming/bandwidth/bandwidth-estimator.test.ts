@@ -37,6 +37,10 @@ test('EwmaEstimator starts at its first sample', () => {
   expect(estimator.getEstimate()).toBeCloseTo(100);
 });
 
+function measureQuickly(estimator: BandwidthEstimator): void {
+  for (let i = 0; i < 400; i++) estimator.addTransferSample(0, 20_000);
+}
+
 describe('BandwidthEstimator', () => {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 1_700_000_000_000 });
@@ -67,5 +71,27 @@ describe('BandwidthEstimator', () => {
     vi.setSystemTime(Date.now() + 2000);
     estimator.addDelaySample(0.1);
     expect(getStoredValue('zv-player-bandwidth')).toMatchObject({ delay: expect.closeTo(0.1), byterate: 130_000 });
+  });
+
+  test.each<[what: string, measure: (estimator: BandwidthEstimator) => void, delay: number, byteRate: number]>([
+    ['an answer from the cache', (estimator) => estimator.addRequestSample(0, 1000), 0, 1_000_000],
+    ['data that seems to take no time', measureQuickly, 0, 400_000],
+    ['a minute without an answer', (estimator) => estimator.addDelaySample(60), 5, 130_000],
+    ['half a second without new bytes', (estimator) => estimator.addStallSample(1000, 0.5), 0, 3971],
+    ['a network that has stopped', (estimator) => estimator.restartAt(0), 0, 1],
+  ])('%s leaves a usable estimate', (_, measure, delay, byteRate) => {
+    const estimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
+    measure(estimator);
+    expect(estimator.getDelayEstimate()).toBe(delay);
+    expect(estimator.getPredictedByteRate() / byteRate).toBeCloseTo(1, 3);
+  });
+
+  test('measurements are out of date after 4 seconds', () => {
+    const estimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
+    estimator.addTransferSample(1, 1000);
+    vi.setSystemTime(Date.now() + 3900);
+    expect(estimator.isSampleStale()).toBe(false);
+    vi.setSystemTime(Date.now() + 200);
+    expect(estimator.isSampleStale()).toBe(true);
   });
 });

@@ -1,3 +1,5 @@
+import { findLastAtMost } from '../../media/segments/segment-list-index';
+
 /**
  * Estimates a value by a percentile of its latest samples. Each sample is stored several times, in proportion to its
  * weight, so that long measurements count for more than short ones.
@@ -6,8 +8,8 @@ export class PercentileEstimator {
   slotCount: number;
   /** The stored values, oldest first. */
   private slots: number[] = [];
-  /** The same values in ascending order. Undefined until they are read. */
-  private sorted: number[] | undefined;
+  /** The same values in ascending order. Kept up to date, since they are read each time data arrives. */
+  private readonly sorted: number[] = [];
 
   /**
    * @param resolution slots per second of weight
@@ -26,17 +28,21 @@ export class PercentileEstimator {
   addSample(weight: number, value: number): void {
     const count = Math.min(this.slotCount, Math.max(1, Math.round(weight * this.resolution)));
     for (let i = 0; i < count; i++) this.slots.push(value);
+    this.sorted.splice(this.findPlace(value) + 1, 0, ...Array(count).fill(value));
     this.dropOldest();
   }
 
+  private findPlace(value: number): number {
+    return findLastAtMost(this.sorted.length, value, (i) => this.sorted[i]);
+  }
+
   private dropOldest(): void {
-    this.slots = this.slots.slice(-this.slotCount);
-    this.sorted = undefined;
+    const dropped = this.slots.splice(0, this.slots.length - this.slotCount);
+    for (const value of dropped) this.sorted.splice(this.findPlace(value), 1);
   }
 
   /** Returns the value that this fraction of the samples doesn't exceed; 0 without samples. */
   getPercentile(fraction: number): number {
-    this.sorted ??= this.slots.slice().sort((a, b) => a - b);
     return this.sorted[Math.round(fraction * (this.sorted.length - 1))] || 0;
   }
 

@@ -103,6 +103,18 @@ describe('RequestTiming', () => {
     expect(samples).toEqual([['addStallSample', 4000, 4]]);
   });
 
+  test('logs and error details tell how far a request came, and how long it then stood still', () => {
+    const timing = makeTiming();
+    timing.trace = [];
+    timing.traceProgress(START + 300, 20 * 1024);
+    timing.onTimingProgress(START + 300, 20 * 1024);
+    vi.setSystemTime(START + 5000);
+    timing.onTimingFailed('net.timeout');
+    expect(timing.trace).toEqual([packTraceEntry(300, 20), packTraceEntry(4700, 0)]);
+    const start = { elbowTime: '300', elbowBytes: '20480' };
+    expect(timing.getTimingSummary()).toMatchObject({ ...start, rt: '5000', lb: '20480', pb: '100000', stall: '4700' });
+  });
+
   test('a time that can only be wrong is replaced by the current one', () => {
     vi.setSystemTime(START + 5000);
     const times = [START + 300, START - 300, 1000 * START].map((time) => makeTiming().toPlausibleTime(time) - START);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { pageWindow } from '../../base/page/page-globals';
 import { FormatSet } from '../../media/format-set';
+import { LanguageInfo } from '../../media/language-tracks';
 import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
 import { createQualityConstraint, unconstrainedQualityConstraint } from '../../media/quality-constraint';
@@ -42,7 +43,7 @@ function makeSelector(rates: number[], usableRate: number, sounds = [audio]) {
   selector.buildFormatLadder(unconstrainedQualityConstraint);
   selector.selectAudioTrack();
   selector.currentAudio = selector.targetAudio;
-  return { selector, streams, setRate: (value: number) => rate.mockReturnValue(value) };
+  return { selector, streams, policy, manifest, setRate: (value: number) => rate.mockReturnValue(value) };
 }
 
 const ladderIds = (selector: FormatSelector) => selector.ladder.map((format) => format.id);
@@ -68,6 +69,17 @@ describe('FormatSelector', () => {
     });
     const { selector } = makeSelector([100, 200], usableRate, [better, audio]);
     expect(selector.targetAudio?.info.id).toBe(id);
+  });
+
+  test('sound is in the default language until the viewer chooses another', () => {
+    const sounds = ['de', 'en', 'fr'].map((language) => {
+      const languageInfo = new LanguageInfo(language, language, language === 'en');
+      return new MediaFormat(`250;${language}`, 'audio/webm; codecs="opus"', { audio: new AudioInfo(), languageInfo });
+    });
+    const { selector } = makeSelector([100], 500, sounds);
+    expect(selector.targetAudio?.info.id).toBe('250;en');
+    selector.selectAudioTrack('250;fr');
+    expect(selector.targetAudio?.info.id).toBe('250;fr');
   });
 
   test('climbs only with headroom, steps down early and does not climb back at once', () => {
@@ -105,6 +117,13 @@ describe('FormatSelector', () => {
     expect(ladderIds(selector)).toEqual(['0', '2', '3']);
     selector.buildFormatLadder(createQualityConstraint('auto', 'medium', false, 's'));
     expect(ladderIds(selector)).toEqual(['0', '2']);
+  });
+
+  test('a picture above 1080p gets a larger buffer and larger requests', () => {
+    const rates = [100, 200, 400, 800, 1600, 3200, 6400];
+    const [full, above] = [6, 7].map((count) => makeSelector(rates.slice(0, count), 500).policy);
+    expect(above.videoBufferBytes).toBeGreaterThan(full.videoBufferBytes);
+    expect(above.maxRequestBytes).toBeGreaterThan(full.maxRequestBytes);
   });
 
   test('leaves out a format while its segments are almost as large as those of the next better one', () => {
@@ -183,11 +202,41 @@ describe('FormatSelector', () => {
     expect(selector.ladderIndex).toBe(3);
   });
 
+  test.each([
+    ['stays while only one short segment was requested, even twice', 5, 2],
+    ['may change after two short segments', 6, 0],
+  ])('a live format %s', (_, secondNumber, index) => {
+    const { selector, manifest, setRate } = makeSelector([100, 200, 400, 800], 500);
+    vi.spyOn(manifest, 'getAverageSegmentDuration').mockReturnValue(1);
+    selector.chooseInitialVideoFormat(1);
+    for (const number of [5, secondNumber]) selector.noteRequestedFormat(selector.targetVideo!, number);
+    setRate(150);
+    vi.setSystemTime(Date.now() + 8000);
+    selector.reevaluate(3);
+    expect(selector.ladderIndex).toBe(index);
+  });
+
+  test('a better picture is fetched at once when the player is enlarged, but not when it shrinks', () => {
+    const { selector } = makeSelector([100, 200, 400, 800], 10_000);
+    const resize = (quality: string) => {
+      selector.setQualityConstraint(createQualityConstraint('auto', quality, false, 'r'), 'r');
+      return selector.upgradePending;
+    };
+    resize('medium');
+    selector.noteRequestedFormat(selector.targetVideo!);
+    expect(['small', 'large'].map(resize)).toEqual([false, true]);
+  });
+
   test('a quality asked for by the viewer switches at once and stays', () => {
     const { selector, setRate } = makeSelector([100, 200, 400, 800], 10_000);
     selector.chooseInitialVideoFormat(1);
-    const choice = selector.setQualityConstraint(createQualityConstraint('small', 'small', true, 'm'), 'm');
-    expect(choice).toMatchObject({ reason: 'm', video: { info: { id: '1' } } });
+    selector.noteRequestedFormat(selector.targetVideo!);
+    const choose = (quality: string) =>
+      selector.setQualityConstraint(createQualityConstraint(quality, quality, true, 'm'), 'm');
+    choose('large');
+    expect(selector.switchChosen).toBe(false);
+    expect(choose('small')).toMatchObject({ reason: 'm', video: { info: { id: '1' } } });
+    expect(selector.switchChosen).toBe(true);
     setRate(1);
     selector.reevaluate(5);
     expect(selector.targetVideo!.info.id).toBe('1');
@@ -236,6 +285,19 @@ describe('FormatSelector', () => {
     selector.restoreFormat(streams['1']);
     expect([ladderIds(selector), selector.targetVideo]).toEqual([['1'], streams['1']]);
     expect(getLadder('hd720', 'hd720')).toEqual(['3']);
+  });
+
+  test.each([
+    ['the next two lower formats', 'p', false, ['5', '4']],
+    ['one below HD, too, if the policy asks for it', 'p', true, ['5', '4', '3']],
+    ['nothing else if the page has preset the quality', 's', false, []],
+    ['nothing else if the viewer has chosen the quality', 'm', false, []],
+  ] as const)('a busy server may send %s', (_, reason, peakShaveAlwaysIncludeSd, itags) => {
+    const { selector, policy } = makeSelector([100, 200, 400, 800, 1600, 3200, 6400], 10_000);
+    Object.assign(policy, { peakShaveAlwaysIncludeSd });
+    selector.buildFormatLadder({ ...unconstrainedQualityConstraint, reason });
+    selector.chooseVideoFormat();
+    expect(selector.getAlternativeItags()).toEqual(itags);
   });
 
   test('an unknown format named by the server is reported and ignored', () => {
