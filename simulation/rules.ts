@@ -246,22 +246,29 @@ const inStep: Rule = {
 const presetBack: Rule = {
   name: 'The preset quality plays whenever the network carries it',
   find(visit) {
-    const { looks, plan, presetHeight } = visit;
+    const { looks, plan, presetHeight, requests } = visit;
+    const isRecorded = plan.service.kind === 'recorded';
     const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
-    const needed = 1.5 * getNeededRate(visit, preset);
+    // A live segment is requested when the one before it is there, so each of them also waits for the server.
+    const waitingShare = isRecorded ? 0 : plan.network.delay / 1000 / plan.media.segmentSeconds;
+    const needed = (1.5 * getNeededRate(visit, preset)) / (1 - waitingShare);
     // What a live stream has buffered is shown in its old quality, also after a pause.
     const paused = looks.filter(({ isPaused }) => isPaused);
     const countPaused = (end: number) => paused.filter(({ time }) => time < end).length / 10;
     const getSince = ({ time, ahead }: Look) =>
-      time - 15 - 4 * plan.media.segmentSeconds - (plan.service.kind === 'recorded' ? 0 : ahead + countPaused(time));
+      time - 15 - 4 * plan.media.segmentSeconds - (isRecorded ? 0 : ahead + countPaused(time));
     // After a seek back, a live stream shows again what it had buffered.
     const seek = plan.actions.find(({ kind }) => kind === 'seek');
-    const isRecorded = plan.service.kind === 'recorded';
     const sought = looks.filter(({ time }) => seek && !isRecorded && time < seek.time).at(-1);
     const oldEnd = sought ? sought.position + sought.ahead : 0;
-    // A recorded segment in which a seek ends, or that begins soon after it, can't be replaced in time.
+    // A recorded segment in which a seek ends, or that begins soon after it, can't be replaced in time. What is arriving
+    // is fetched to its end first.
+    const running = requests.filter(
+      ({ time, endTime }) => seek && time < 1000 * seek.time && endTime > 1000 * seek.time,
+    );
+    const freeTime = Math.max(seek?.time ?? 0, ...running.map(({ endTime }) => endTime / 1000));
     const isFixed = ({ time, position }: Look) =>
-      isRecorded && !!seek && seek.time < time && time - (position % plan.media.segmentSeconds) < seek.time + 5;
+      isRecorded && !!seek && seek.time < time && time - (position % plan.media.segmentSeconds) < freeTime + 5;
     const late = looks.find(
       (look) =>
         look.isMoving &&
@@ -317,10 +324,8 @@ const noFlicker: Rule = {
         if (!i || !next || hasFault(visit, 0, time)) return false;
         const speed = getSpeed(visit, time);
         const seconds = ((next.time - time) * speed) / getFetchedSpeed(visit, time);
-        // The shortest segments last a second. One alone may be a step to another quality, but not to and fro.
-        const isShortest = (next.time - time) * speed < 1.1;
-        const isBack = next.quality === told[i - 1]!.quality;
-        if (seconds > 0.9 && !(isBack && isShortest)) return false;
+        // The shortest segments last a second.
+        if (seconds > 0.9) return false;
         // After a stop or a jump, only the rest of a segment may be shown, and that in two qualities.
         const isNear = (other: { time: number }) => other.time > time - 0.2 && other.time < next.time + 0.2;
         const segment = looks.find((look) => look.time >= time)?.segment;

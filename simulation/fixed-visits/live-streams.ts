@@ -246,4 +246,53 @@ export const liveStreams: readonly FixedVisit[] = [
       seconds: 50,
     }),
   ],
+  [
+    'live, 674 kbit/s: the lower first picture is the one that belongs to the sound',
+    [3, 0, 0.8, 1],
+    makePlan({ quality: 'hd720', service: { ...dvr, age: 967.15 }, network: 674, delay: 118, seconds: 12 }),
+  ],
+  [
+    'live, the network goes away while little is buffered',
+    [3.6, 1.5, 0.96, 4],
+    makePlan({
+      seed: 638410,
+      service: { ...live, age: 1361.15, faults: [{ kind: 'refusing', from: 34.5, to: 35.8, isFirstOnly: true }] },
+      network: { 0: 1485, 28.8: 0 },
+      delay: 186,
+      segmentSeconds: 5,
+      smallest: 0.63,
+      seconds: 40,
+    }),
+  ],
+  [
+    'live, a lost segment in a stream that has just begun: the quality follows at once',
+    [1.7, 0.5, 0.88, 3],
+    makePlan({
+      quality: 'hd720',
+      service: { ...dvr, age: 10.21, lost: [3] },
+      network: 645,
+      delay: 22,
+      segmentSeconds: 2,
+      seconds: 20,
+    }),
+  ],
+  [
+    'live, a far server, and answers that arrive in bursts',
+    [2.8, 0.8, 0.83, 4],
+    makePlan({
+      seed: 686005,
+      service: { ...live, age: 1832.38, lost: [915] },
+      network: 575,
+      delay: 305,
+      burst: 100,
+      segmentSeconds: 2,
+      sizes,
+      seconds: 30,
+    }),
+  ],
+  [
+    'live, a fast network to a very far server: a lower quality would not come sooner',
+    [1.2, 0, 0.99, 0],
+    makePlan({ quality: 'hd720', service: dvr, network: 37_000, delay: 399, segmentSeconds: 1, seconds: 15 }),
+  ],
 ];

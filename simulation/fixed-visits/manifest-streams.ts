@@ -6,8 +6,8 @@ const manifest = { kind: 'manifest' } as const;
 /** Live streams whose segments a manifest lists. */
 export const manifestStreams: readonly FixedVisit[] = [
   [
-    'live by manifest, a seek back on a slow network',
-    [4.5, 1, 0.93, 6],
+    'live by manifest, a seek back on a slow network: what is buffered is not fetched again',
+    [4.5, 1, 1.16, 8],
     makePlan({
       service: manifest,
       quality: 'hd720',
@@ -109,6 +109,44 @@ export const manifestStreams: readonly FixedVisit[] = [
     }),
   ],
   [
+    'live by manifest, longer segments than announced: after a seek back and a drop, the picture fits the sound',
+    [2, 0, 1, 8],
+    makePlan({
+      service: { ...manifest, age: 25.67 },
+      segmentSeconds: 1,
+      surplus: 0.04,
+      network: { 0: 1400, 22: 870, 35: 1000, 63: 350 },
+      delay: 72,
+      actions: [{ time: 33.67, kind: 'seek', value: -33 }],
+      seconds: 70,
+    }),
+  ],
+  [
+    'live by manifest, longer segments than announced: a seek back over a lost one, and a drop',
+    [1, 0, 1.19, 1],
+    makePlan({
+      quality: 'large',
+      service: { ...manifest, age: 16, lost: [19] },
+      segmentSeconds: 1,
+      surplus: 0.04,
+      network: { 0: 10_700, 50: 300 },
+      delay: 69,
+      actions: [{ time: 45, kind: 'seek', value: -39 }],
+      seconds: 92,
+    }),
+  ],
+  [
+    'live by manifest, a seek back and a drop, while all listed segments are buffered: these stay',
+    [1, 0, 2.3, 2],
+    makePlan({
+      service: { ...manifest, age: 400.5 },
+      segmentSeconds: 5,
+      network: { 0: 50_000, 16.5: 700 },
+      actions: [{ time: 16.5, kind: 'seek', value: -20 }],
+      seconds: 32,
+    }),
+  ],
+  [
     'live by manifest, a seek back and then a drop: what is buffered stays',
     [6, 0, 1.14, 7],
     makePlan({
@@ -120,7 +158,7 @@ export const manifestStreams: readonly FixedVisit[] = [
   ],
   [
     'live by manifest, a drop after a seek back: the buffered segments are used up for a better picture',
-    [2, 1.5, 1.06, 6],
+    [2, 1.5, 1.06, 7],
     makePlan({
       service: { ...manifest, age: 1674 },
       segmentSeconds: 2,

@@ -56,6 +56,20 @@ export const recordedVideos: readonly FixedVisit[] = [
     [2, 0, 0.89, 5],
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
   ],
+  [
+    'double speed, after a drop: a large segment is fetched to its end before buffered ones are replaced',
+    [1, 0, 0.95, 2],
+    makePlan({
+      network: { 0: 12_909, 8: 8891, 23: 15_600 },
+      delay: 129,
+      size: 1.7,
+      smallest: 0.97,
+      sizes,
+      segmentSeconds: 2,
+      actions: [{ time: 8, kind: 'rate', value: 2 }],
+      seconds: 32,
+    }),
+  ],
   ['no network for 8 seconds', [2, 2, 0.9, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
   [
     '4300 kbit/s, enough for the first segments only',
@@ -189,5 +203,38 @@ export const recordedVideos: readonly FixedVisit[] = [
       actions: [{ time: 5.1, kind: 'rate', value: 2 }],
       seconds: 20,
     }),
+  ],
+  [
+    'no network for 10 seconds, soon after the start: the quality stays until a lower one can begin',
+    [1, 0, 0.99, 0],
+    makePlan({
+      quality: 'large',
+      service: { length: 36 },
+      network: { 0: 3575, 7.1: 0, 17.6: 3575 },
+      segmentSeconds: 5,
+      seconds: 30,
+    }),
+  ],
+  [
+    'a slow network that becomes far slower',
+    [1.8, 0, 0.95, 5],
+    makePlan({
+      quality: 'hd720',
+      network: { 0: 745, 36.8: 175 },
+      delay: 136,
+      segmentSeconds: 5,
+      smallest: 0.88,
+      seconds: 60,
+    }),
+  ],
+  [
+    "a drop while the page's scripts load: the video needs the network first",
+    [2.5, 0, 0.82, 2],
+    makePlan({ network: { 0: 548, 6.4: 175 }, delay: 260, size: 0.33, sizes, segmentSeconds: 5, seconds: 20 }),
+  ],
+  [
+    'a faster network while a low segment begins to arrive: a better one comes instead',
+    [1.5, 0, 0.94, 3],
+    makePlan({ network: { 0: 887, 8: 2622 }, delay: 46, size: 0.53, sizes, segmentSeconds: 5, seconds: 20 }),
   ],
 ];

@@ -134,7 +134,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     if (this.expectedNextStart >= 0 && !this.startTimes.has(next)) this.startTimes.set(next, this.expectedNextStart);
     this.timestampProcessor?.reset();
     this.expectedNextStart = Number.NaN;
-    this.durationDriftMs = 0;
+    this.durationDriftMs = this.getKnownDrift(info);
     return false;
   }
 
@@ -152,7 +152,25 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
    * it would be stretched by the drift that the audio had before the seek.
    */
   prepareFor(info: FragmentInfo): void {
-    if (!this.isContinuedBy(info)) this.durationDriftMs = 0;
+    if (!this.isContinuedBy(info)) this.durationDriftMs = this.getKnownDrift(info);
+  }
+
+  /** The number of the segment that begins at `time`, or before it; NaN if none is known. */
+  findNumberAt(time: number): number {
+    let found = Number.NaN;
+    for (const [number, start] of this.startTimes) {
+      if (start <= time && !(start <= this.getStartTime(found))) found = number;
+    }
+    return found;
+  }
+
+  /**
+   * How many milliseconds later than announced this segment begins or, if it was lost, ends. 0 if its place isn't known
+   * yet.
+   */
+  private getKnownDrift({ duration, sequenceNumber, startTime }: FragmentInfo): number {
+    const start = firstNumber(this.getStartTime(sequenceNumber), this.getStartTime(sequenceNumber + 1) - duration);
+    return 1000 * (start - startTime) || 0;
   }
 
   private passThrough(
@@ -237,7 +255,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   }
 
   /** Returns where this segment begins. NaN if that is unknown, as for the newest one while it has no number. */
-  private getStartTime(sequenceNumber: number): number {
+  getStartTime(sequenceNumber: number): number {
     return (sequenceNumber >= 0 ? this.startTimes.get(sequenceNumber) : undefined) ?? Number.NaN;
   }
 
@@ -254,7 +272,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || knownStart);
     this.timestampProcessor?.reset();
     this.pendingStartTime = Number.NaN;
-    this.expectedNextStart = start + duration;
+    // After a seek back, the next segment may be buffered already.
+    this.expectedNextStart = firstNumber(this.getStartTime(lost.sequenceNumber + 1), start + duration);
     this.lastNumber = lost.sequenceNumber;
     return start;
   }
@@ -279,13 +298,14 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   /** Returns by how many seconds this segment has to become longer or, if negative, shorter. */
   private findCorrection(chunk: MediaChunk): number {
     const { sequenceNumber, stream } = chunk.info;
-    const correction = this.measureDrift(chunk) ? -this.getDriftFromPeer() / 1000 : 0;
+    const hasDrifted = this.measureDrift(chunk);
     const nextStart = this.startTimes.get(sequenceNumber + 1);
-    if (!stream.info.video || !nextStart) return correction;
-    // After a seek back, the next segment may be buffered already. If this one overlaps it by a single tick, Chromium
-    // drops the next one's whole picture.
-    const overlap = getChunkStartTime(chunk) + getChunkDuration(chunk) + correction - nextStart;
-    return overlap > LEAST_OVERLAP && overlap < MOST_OVERLAP ? correction - overlap : correction;
+    if (!nextStart) return hasDrifted ? -this.getDriftFromPeer() / 1000 : 0;
+    // After a seek back, the next segment may be buffered already. This one then ends where that begins. If it overlaps
+    // the next one by a single tick, Chromium drops that one's whole picture.
+    const gap = nextStart - getChunkStartTime(chunk) - getChunkDuration(chunk);
+    const isWrong = hasDrifted || gap < -LEAST_OVERLAP;
+    return stream.info.video && isWrong && Math.abs(gap) < MOST_OVERLAP ? gap : 0;
   }
 
   /**

@@ -275,11 +275,32 @@ export class StreamTrack {
     // counts.
     const end = appendedFormats.findBelow(info.video && isIndexed ? info.byteRate : 0, pieceEnd, bufferedEnd);
     if (!(end > pieceEnd + TOLERANCE)) return undefined;
-    const found = index.getSegmentNumberAt(end - TOLERANCE);
+    const listedEnd = this.getListedTime(end);
+    const found = index.getSegmentNumberAt(listedEnd - TOLERANCE);
     const start = index.getSegmentStartTime(found);
     const foundEnd = start + index.getDuration(found);
-    const wholeEnd = foundEnd < end + TOLERANCE ? foundEnd : start;
+    const wholeEnd = foundEnd < listedEnd + TOLERANCE ? foundEnd : start;
     return wholeEnd > pieceEnd + TOLERANCE ? this.getWholeSegment(wholeEnd - TOLERANCE) : undefined;
+  }
+
+  skipBufferedSegments(): void {
+    const { nextFragment, representation } = this;
+    for (let next = nextFragment ?? undefined; next; next = this.findBufferedSegment(next)) this.nextFragment = next;
+    if (!nextFragment || nextFragment === this.nextFragment || representation.isRangeIndexed()) return;
+    const next = representation.getNextRequest(this.nextFragment!);
+    if (next) this.processor.prepareFor(next.fragments[0]);
+  }
+
+  /**
+   * Whether `fragment` is still arriving, and the segment behind it seems to be buffered. Only once it has arrived,
+   * `findBufferedSegment` can tell.
+   */
+  mayMeetBuffered({ sequenceNumber }: FragmentInfo): boolean {
+    const { buffered, processor, requests } = this;
+    const nextStart = processor.getStartTime(sequenceNumber + 1);
+    return (
+      requests.length > 0 && !Number.isNaN(nextStart) && !Number.isNaN(buffered.getPlayableEnd(nextStart + TOLERANCE))
+    );
   }
 
   /** Queues audio again that was dropped on a seek. The next request begins behind it. */
@@ -297,7 +318,22 @@ export class StreamTrack {
     const { representation } = this;
     const isEnd = representation.isRangeIndexed() && time > representation.index.getEndTime() - TOLERANCE;
     this.nextFragment = isEnd ? this.getWholeSegment(time) : null;
-    if (!isEnd) this.setNextFragmentForTime(time);
+    if (!isEnd) this.setNextFragmentForTime(this.getListedTime(time));
+  }
+
+  /**
+   * Converts a time in the source buffer to that of the index. The segments of a manifest may be longer than listed, so
+   * the later ones begin later.
+   */
+  private getListedTime(time: MediaTime): MediaTime {
+    const { processor, representation } = this;
+    const isExact = representation.isRangeIndexed() || representation.isManifestless();
+    if (isExact) return time;
+    const { index } = representation;
+    const number = processor.findNumberAt(time + TOLERANCE);
+    // The segment behind the last listed one has a place, too.
+    const listed = number > index.getLastSegmentNumber() ? index.getEndTime() : index.getSegmentStartTime(number);
+    return time - (processor.getStartTime(number) - listed || 0);
   }
 
   /** Returns the whole segment at `time`. If that becomes `nextFragment`, the next request begins behind it. */

@@ -135,10 +135,12 @@ export class MissingSegments {
    * Whether a segment that was made must be given up, because the servers don't have it. False while enough is
    * buffered: the segment may still turn up.
    */
-  isLost({ info, responseStatus }: SegmentRequest, secondsLeft: number): boolean {
+  isLost({ info, responseStatus }: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
     const [fragment] = info.fragments;
     if (!this.isMade(fragment)) return false;
-    if (NOT_THERE.includes(responseStatus)) return secondsLeft < LOW_BUFFER_SECONDS;
+    // Media that is buffered behind the hole doesn't count once playback has jumped over it, as after a seek back.
+    const isJumped = track.processor.getStartTime(fragment.sequenceNumber + 1) <= this.loader.currentTime;
+    if (NOT_THERE.includes(responseStatus)) return isJumped || secondsLeft < LOW_BUFFER_SECONDS;
     // The very last segment of a broadcast isn't worth a stall, so it is given up after any failure.
     return secondsLeft < EMPTY_BUFFER_SECONDS && getRepresentation(fragment).isEndOfStream(fragment);
   }

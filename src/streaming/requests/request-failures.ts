@@ -160,7 +160,7 @@ export class RequestFailures {
     const isTriedOut = isOtherFormat || representation.urlFallback.failureCount >= tries;
     if (isGivenUp) this.giveUpFormat(representation);
     else if (isOtherFormat) this.acquitSuspect(this.suspect!);
-    if (!isGivenUp && isTriedOut && this.missing.isLost(request, secondsLeft)) {
+    if (!isGivenUp && isTriedOut && this.missing.isLost(request, track, secondsLeft)) {
       this.missing.goOnBehind(request, track);
       // The lost segment is skipped. The next one may well exist, so it is requested without a pause.
       this.endBackoff();

@@ -114,9 +114,7 @@ export class RequestScheduler {
     }
     this.resolveUnindexedMedia(track);
     if (track.requests.length || track.processor.output.length) return;
-    for (let next: FragmentInfo | undefined = track.nextFragment; next; next = track.findBufferedSegment(next)) {
-      track.nextFragment = next;
-    }
+    track.skipBufferedSegments();
   }
 
   /** Buffered media of a file may be replaced by a better format, so that isn't skipped yet. */
@@ -148,7 +146,8 @@ export class RequestScheduler {
       return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
     }
     const next = track.nextFragment;
-    if (!next || track.findBufferedSegment(next) || this.findDroppedAudio(track).length) return false;
+    if (!next || track.findBufferedSegment(next) || track.mayMeetBuffered(next)) return false;
+    if (this.findDroppedAudio(track).length) return false;
     // Once the video has ended, a better picture would come too late.
     if (next.endOfStream && next.length && next.pieceEnd <= this.loader.currentTime + FRAME_STEP) return false;
     if (this.isTooMuchInFlight(track, other) || this.isAwaitingLowerFormat(track)) return false;
