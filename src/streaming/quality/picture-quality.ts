@@ -63,9 +63,10 @@ export class PictureQuality {
 
   private isRunningOut(): boolean {
     const { bandwidthEstimator, formatSelector, picture, requestSizer } = this.loader;
+    const { arrivals } = bandwidthEstimator;
     const chosen = formatSelector.targetVideo?.info;
-    // Scripts may have arrived more slowly than media does.
-    if (!chosen || !bandwidthEstimator.arrivals.isMediaKnown()) return false;
+    // Right after a seek, nothing is measured yet. And scripts may have arrived more slowly than media does.
+    if (!chosen || !(arrivals.getByteRate() > 0) || !arrivals.isMediaKnown()) return false;
     return picture.isRunningOut(chosen, requestSizer.getCurrentByteRate() / requestSizer.playbackRate);
   }
 
