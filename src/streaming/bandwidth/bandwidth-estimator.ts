@@ -5,10 +5,15 @@ import { ArrivalMeter } from './arrival-meter';
 import { EwmaEstimator } from './ewma-estimator';
 import { PercentileEstimator } from './percentile-estimator';
 
+/** Storage is slow, so the estimate is stored only this often. */
 const STORE_INTERVAL_MS = 30_000;
+/** Older measurements say little about the network now. */
 const STALE_AFTER_MS = 4000;
+/** An earlier visit may have been on a far slower network. */
 const MAX_STORED_DELAY_SECONDS = 2;
+/** One answer that came very late must not hold up all later requests. */
 const MAX_DELAY_SECONDS = 5;
+/** The times of data that arrives together are too inexact to divide by. */
 const MIN_RATE_WEIGHT_SECONDS = 0.05;
 /** A request that is answered from the cache may seem to take no time at all. It counts as one step of the clock. */
 const CLOCK_SECONDS = 0.001;

@@ -20,8 +20,11 @@ export enum TimingMode {
   Unmeasured = 4,
 }
 
+/** No data for this long is a pause of the network, not a slow transfer. */
 const STALL_SECONDS = 0.2;
+/** If fewer bytes than this arrive at a time, the network has nearly stopped. */
 const STALL_BYTES = 1024;
+/** What arrives after a pause took about this long. The pause itself is counted separately. */
 const STALL_SAMPLE_SECONDS = 0.05;
 /**
  * Some browsers report the time of progress in microseconds instead of milliseconds. Larger times than this are

@@ -3,6 +3,7 @@ import type { MediaFormat } from '../../media/media-format';
 import type { Representation } from '../../media/representations/representation';
 import { EwmaEstimator } from '../bandwidth/ewma-estimator';
 
+/** The buffer evens out peaks that are shorter than this. */
 const PEAK_WINDOW_SECONDS = 15;
 
 /** Knows how many bytes per second each format needs in the coming seconds. */

@@ -21,6 +21,7 @@ import { findNearestFormat } from './first-format';
 import { FormatRates } from './format-rates';
 import { FLICKER_SECONDS } from './live-picture';
 
+/** A format that has failed may work again after this time. */
 const FAILURE_MEMORY_MS = 60_000;
 /** A format isn't used any more if playback had to restart with it more often than this. */
 const MAX_RESTARTS = 4;

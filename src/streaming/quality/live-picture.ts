@@ -3,6 +3,7 @@ import { FRAME_STEP } from '../loader-context';
 import type { SegmentRequest } from '../requests/segment-request';
 import { type ArrivingSegment, PictureKind } from './picture-kind';
 
+/** So much stays buffered, because answers may come a little late. */
 const RESERVE_SECONDS = 1;
 /** Live streams have little buffered, so that is used up sooner than that of recorded videos. */
 const LEAST_SPENDING_SECONDS = 5;

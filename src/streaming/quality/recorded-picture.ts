@@ -7,6 +7,7 @@ import { type ArrivingSegment, PictureKind } from './picture-kind';
  * can still get a lower format in time.
  */
 const START_SECONDS = 10;
+/** So much stays buffered even on fast networks, because they may drop. */
 const LEAST_RESERVE_SECONDS = 3;
 /** The network may become slower by this factor without a stop. */
 const RESERVE_FACTOR = 2;
