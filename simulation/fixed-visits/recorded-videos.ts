@@ -56,20 +56,6 @@ export const recordedVideos: readonly FixedVisit[] = [
     [2, 0, 0.89, 5],
     makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
   ],
-  [
-    'double speed, after a drop: a large segment is fetched to its end before buffered ones are replaced',
-    [1, 0, 0.95, 2],
-    makePlan({
-      network: { 0: 12_909, 8: 8891, 23: 15_600 },
-      delay: 129,
-      size: 1.7,
-      smallest: 0.97,
-      sizes,
-      segmentSeconds: 2,
-      actions: [{ time: 8, kind: 'rate', value: 2 }],
-      seconds: 32,
-    }),
-  ],
   ['no network for 8 seconds', [2, 2, 0.9, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
   [
     '4300 kbit/s, enough for the first segments only',

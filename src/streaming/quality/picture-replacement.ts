@@ -40,9 +40,7 @@ export class PictureReplacement {
     if (nextFragment && nextFragment.type !== FragmentType.Media) return;
 
     const isArriving = !this.isNearlyThere();
-    // A large segment arrives in several answers. If most of it is there, it is fetched to its end.
-    const isKeptToEnd = isArriving || (!!nextFragment && isMostlyThere(nextFragment));
-    if (isKeptToEnd && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
+    if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
     const lower = this.findStart();
     // A segment that is arriving is fetched to its end, unless an earlier one can be replaced by a better format. If
@@ -151,10 +149,6 @@ export class PictureReplacement {
     const { output } = this.loader.videoTrack.processor;
     while (output.length && output[output.length - 1].info.startTime > time - TIME_TOLERANCE) output.pop();
   }
-}
-
-function isMostlyThere(fragment: FragmentInfo): boolean {
-  return isInsideSegment(fragment) && 2 * (fragment.offset + fragment.length) > fragment.range!.length;
 }
 
 function isInsideSegment({ range, offset, length }: FragmentInfo): boolean {
