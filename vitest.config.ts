@@ -61,8 +61,8 @@ export default defineConfig({
           name: 'whole',
           include: ['{test,service,simulation,tools}/**/*.test.ts'],
           globalSetup: 'test/build-once.ts',
-          // As in `npm run simulate`: each simulated visit makes the player's classes anew, and V8 discards code that it has
-          // optimized for the old ones. So it optimizes later, and inlines only tiny functions.
+          // As in `npm run simulate`: optimizing costs more than simulated visits gain by it. So V8 optimizes later, and
+          // inlines only tiny functions.
           execArgv: ['--max-inlined-bytecode-size=30', '--interrupt-budget=200000'],
           // They wait for events; only a fault takes so long.
           testTimeout: 180_000,

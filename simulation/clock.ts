@@ -75,5 +75,5 @@ export class SimulatedClock {
 
 const isBefore = (a: Timer, b: Timer) => a.time < b.time || (a.time === b.time && a.id < b.id);
 
-/** Resolves once all promises have been dealt with: Node calls `nextTick` only after them. */
+/** Resolves once all promises have been dealt with: called within a promise, `nextTick` waits for all others. */
 const settle = () => new Promise<void>((resolve) => Promise.resolve().then(() => process.nextTick(resolve)));

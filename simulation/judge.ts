@@ -1,8 +1,9 @@
+import { qualityHeights } from '../src/media/quality-names';
 import { findBestHeight, type Line, listPlayedSegments } from './best-picture';
 import { SimulatedClock } from './clock';
 import { Dice } from './dice';
 import type { JudgedVisit } from './judged-visit';
-import { SimulatedMedia } from './media';
+import { pictureFormats, SimulatedMedia } from './media';
 import { SimulatedNetwork } from './network';
 import type { PlayerScript } from './player-script';
 import { listStops, rules } from './rules';
@@ -26,18 +27,16 @@ export interface Verdict {
   broken: { rule: string; faults: string[] }[];
 }
 
-const presetHeights: Record<string, number> = { hd1080: 1080, hd720: 720, large: 480 };
-
 export async function judgeVisit(script: PlayerScript, plan: VisitPlan): Promise<Verdict> {
   const report = await playVisit(script, plan);
   const network = new SimulatedNetwork(new SimulatedClock(), plan.network, new Dice(0));
   const getByteRate = (time: number) => network.getByteRate(1000 * time);
-  const presetHeight = presetHeights[plan.quality]!;
-  const visit = { ...report, plan, presetHeight, getByteRate };
+  const preset = pictureFormats.find((format) => format.height === qualityHeights[plan.quality])!;
+  const visit = { ...report, plan, preset, getByteRate };
   const played = listPlayedSegments(report, plan);
   const seconds = played.reduce((sum, segment) => sum + segment.seconds, 0);
   const height = played.reduce((sum, segment) => sum + segment.seconds * segment.height, 0) / seconds || 0;
-  const best = findBestHeight(played, new SimulatedMedia(plan.media), presetHeight, getLine(visit));
+  const best = findBestHeight(played, new SimulatedMedia(plan.media), preset.height, getLine(visit));
   const start = report.looks.find(({ isMoving }) => isMoving)?.time ?? plan.seconds;
   return {
     seed: plan.seed,

@@ -1,9 +1,11 @@
+import type { SimulatedFormat } from './media';
 import type { VisitPlan, VisitReport } from './visit';
 
 /** A visit, as the rules look at it. */
 export interface JudgedVisit extends VisitReport {
   plan: VisitPlan;
-  presetHeight: number;
+  /** The preset quality. */
+  preset: SimulatedFormat;
   /** Bytes per second that the network carries at this second. */
   getByteRate(time: number): number;
 }

@@ -3,7 +3,7 @@ import type { NetworkSettings, Speed } from './network';
 import type { ServiceSettings } from './service';
 import type { VisitPlan } from './visit';
 
-interface PlanChanges extends Partial<Omit<VisitPlan, 'network' | 'media' | 'service'>>, Partial<MediaSettings> {
+export interface PlanChanges extends Partial<Omit<VisitPlan, 'network' | 'media' | 'service'>>, Partial<MediaSettings> {
   /** A speed in kbit/s for the whole visit, or the speeds from these seconds on. */
   network?: number | Record<number, number>;
   delay?: NetworkSettings['delay'];

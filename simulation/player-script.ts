@@ -33,16 +33,24 @@ export const partFiles: Record<keyof PlayerParts, string> = {
   readPeriod: 'media/manifest/mpd-parser',
 };
 
-/** Runs the player's scripts in a page with these globals. */
+/** Gives the player's script the globals of another page. */
 export type PlayerScript = (globals: Record<string, unknown>) => PlayerParts;
 
-/** Makes a function that runs the script. Its globals are arguments, so that they can be simulated ones. */
+/**
+ * Makes a function that lends the script's parts to one page after the other. The script runs only once, for the first
+ * page: so V8 needn't optimize it for each visit anew.
+ */
 export function readPlayerScript(text: string): PlayerScript {
-  let names: string[] | undefined;
-  let run: (...values: unknown[]) => PlayerParts;
+  let parts: PlayerParts;
+  let setGlobals: ((globals: Record<string, unknown>) => void) | undefined;
   return (globals) => {
-    names ??= Object.keys(globals).filter((name) => name !== 'globalThis');
-    run ??= new Function(...names, `${text}\nreturn player;`) as typeof run;
-    return run(...names.map((name) => globals[name]));
+    if (setGlobals) setGlobals(globals);
+    else {
+      const names = Object.keys(globals).filter((name) => name !== 'globalThis');
+      const read = `{ ${names.join(', ')} } = globals`;
+      const run = new Function('globals', `let ${read};\n${text}\nreturn [player, (globals) => { (${read}); }];`);
+      [parts, setGlobals] = run(globals);
+    }
+    return parts;
   };
 }

@@ -1,7 +1,6 @@
 import { type QualityName, qualityHeights } from '../src/media/quality-names';
 import { at, type JudgedVisit, listDrops, type Rule } from './judged-visit';
-import type { SimulatedFormat } from './media';
-import { pictureFormats, SimulatedMedia, soundFormat } from './media';
+import { pictureFormats, type SimulatedFormat, SimulatedMedia, soundFormat } from './media';
 import { serviceRules } from './service-rules';
 import type { Look, VisitPlan, VisitReport } from './visit';
 
@@ -126,8 +125,7 @@ function isLiveWait({ looks, plan }: JudgedVisit, from: number): boolean {
  * How many seconds of media a player can gain between these two seconds if its picture is as good as the network allows.
  * The preset quality plays whenever the network carries it. Lower ones leave about a quarter of the network.
  */
-function getGain({ getByteRate, looks, plan, presetHeight }: JudgedVisit, from: number, to: number): number {
-  const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
+function getGain({ getByteRate, looks, plan, preset }: JudgedVisit, from: number, to: number): number {
   const media = new SimulatedMedia(plan.media);
   return looks
     .filter(({ time }) => from <= time && time < to)
@@ -246,9 +244,8 @@ const inStep: Rule = {
 const presetBack: Rule = {
   name: 'The preset quality plays whenever the network carries it',
   find(visit) {
-    const { looks, plan, presetHeight, requests } = visit;
+    const { looks, plan, preset, requests } = visit;
     const isRecorded = plan.service.kind === 'recorded';
-    const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
     // A live segment is requested when the one before it is there, so each of them also waits for the server.
     const waitingShare = isRecorded ? 0 : plan.network.delay / 1000 / plan.media.segmentSeconds;
     const needed = (1.5 * getNeededRate(visit, preset)) / (1 - waitingShare);
@@ -272,7 +269,7 @@ const presetBack: Rule = {
     const late = looks.find(
       (look) =>
         look.isMoving &&
-        look.height < presetHeight &&
+        look.height < preset.height &&
         !isFixed(look) &&
         getSince(look) > 0 &&
         !(sought && look.time > sought.time && look.position < oldEnd) &&

@@ -1,5 +1,5 @@
 import { at, listDrops, type Rule } from './judged-visit';
-import { pictureFormats, soundFormat } from './media';
+import { soundFormat } from './media';
 import type { Action } from './visit';
 
 const fewRepeats: Rule = {
@@ -49,7 +49,7 @@ const MOST_IN_VAIN = 0.3;
 
 const littleInVain: Rule = {
   name: 'Little is fetched in vain',
-  find({ plan, presetHeight, requests }) {
+  find({ plan, preset, requests }) {
     const countBytes = (some: typeof requests) => some.reduce((sum, { bytes }) => sum + bytes, 0);
     // If the network goes away, what has arrived is kept. The last answers are cancelled when the viewer leaves.
     const ends = [plan.seconds, ...plan.network.speeds.filter(({ kbps }) => !kbps).map(({ from }) => from)];
@@ -58,7 +58,6 @@ const littleInVain: Rule = {
     const lost = countBytes(requests.filter(isLost));
     // After a drop or a seek, the segment that was arriving may come too late. On a slow network, that is much.
     const { segmentSeconds, size } = plan.media;
-    const preset = pictureFormats.find(({ height }) => height === presetHeight)!;
     const reasons = 1 + listDrops(plan).length + plan.actions.length;
     const isDue = lost < reasons * segmentSeconds * size * 125 * preset.kbps;
     const share = lost / countBytes(requests);

@@ -1,3 +1,4 @@
+import type { QualityName } from '../src/media/quality-names';
 import type { SentRequest } from './browser/requests';
 import type { SimulatedVideo } from './browser/video-element';
 import { SimulatedPage } from './browser/window';
@@ -20,7 +21,7 @@ export interface Action {
 /** All that decides how a visit goes. */
 export interface VisitPlan {
   seed: number;
-  quality: string;
+  quality: QualityName;
   /** Seconds that are played. */
   seconds: number;
   network: NetworkSettings;

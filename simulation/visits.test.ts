@@ -8,16 +8,18 @@ import { makePlan } from './make-plan';
 import { type PlayerScript, partFiles, readPlayerScript } from './player-script';
 import { playVisit } from './visit';
 
+let text: string;
 let script: PlayerScript;
 
 beforeAll(async () => {
-  script = readPlayerScript(await bundleSimulatedPlayer(partFiles));
+  text = await bundleSimulatedPlayer(partFiles);
+  script = readPlayerScript(text);
 });
 
 test.each([...recordedVideos, ...liveStreams, ...manifestStreams])(
   '%s',
   async (_, [start, stopped, share, changes], plan) => {
-    const verdict = await judgeVisit(script, plan);
+    const verdict = await judgeVisit(script, makePlan(plan));
     expect(verdict.broken).toEqual([]);
     expect(verdict.start).toBeLessThanOrEqual(start);
     expect(verdict.stopped).toBeLessThanOrEqual(stopped);
@@ -32,4 +34,9 @@ test('live by manifest, all further segments are lost: the app gets an error wit
   const stop = looks.find(({ isMoving, time }) => !isMoving && time > 5)!;
   expect(errors[0]?.code).toBe('net.retryexhausted');
   expect(errors[0]!.time - stop.time).toBeLessThan(8);
+});
+
+test('the player remembers nothing of the visits before', async () => {
+  const plan = makePlan({ service: { kind: 'live' }, network: { 0: 5000, 12: 700 }, seconds: 30 });
+  expect(await judgeVisit(script, plan)).toEqual(await judgeVisit(readPlayerScript(text), plan));
 });

@@ -1,4 +1,5 @@
-import type { Action, VisitPlan } from '../visit';
+import type { PlanChanges } from '../make-plan';
+import type { Action } from '../visit';
 
 /**
  * `start`: seconds until the first picture, at most. `stopped`: seconds in which playback stands still, at most. `share`:
@@ -6,10 +7,13 @@ import type { Action, VisitPlan } from '../visit';
  */
 type Limits = [start: number, stopped: number, share: number, changes: number];
 
-export type FixedVisit = [what: string, limits: Limits, plan: VisitPlan];
+export type FixedVisit = [what: string, limits: Limits, plan: PlanChanges];
 
 /** The viewer pauses the video between these two seconds. */
 export const pause = (from: number, to: number): Action[] => [
   { time: from, kind: 'pause' },
   { time: to, kind: 'play' },
 ];
+
+/** The viewer moves playback by this many seconds; back if they are negative. */
+export const seek = (time: number, seconds: number): Action[] => [{ time, kind: 'seek', value: seconds }];

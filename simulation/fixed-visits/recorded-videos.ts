@@ -1,96 +1,87 @@
 import { segmentSizes as sizes } from '../../service/ladders/made-file';
-import { makePlan } from '../make-plan';
-import type { FixedVisit } from './fixed-visit';
+import { type FixedVisit, seek } from './fixed-visit';
 
 export const recordedVideos: readonly FixedVisit[] = [
-  ['700 kbit/s', [2, 0, 0.93, 5], makePlan({ network: 700, seconds: 40 })],
-  ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.96, 3], makePlan({ network: 3000, seconds: 40 })],
-  ['a network that gets fast', [2, 0, 0.93, 4], makePlan({ network: { 0: 1500, 15: 8000 }, seconds: 50 })],
-  ['a network that drops', [1.5, 0, 0.91, 6], makePlan({ network: { 0: 5000, 15: 700, 25: 5000 } })],
+  ['700 kbit/s', [2, 0, 0.93, 5], { network: 700, seconds: 40 }],
+  ['3000 kbit/s, a little too few for 1080p', [2, 0, 0.96, 3], { network: 3000, seconds: 40 }],
+  ['a network that gets fast', [2, 0, 0.93, 4], { network: { 0: 1500, 15: 8000 }, seconds: 50 }],
+  ['a network that drops', [1.5, 0, 0.91, 6], { network: { 0: 5000, 15: 700, 25: 5000 } }],
   [
     'a drop while a long segment arrives',
     [1, 0, 0.87, 4],
-    makePlan({ network: { 0: 25_000, 12: 900, 40: 25_000 }, segmentSeconds: 10 }),
+    { network: { 0: 25_000, 12: 900, 40: 25_000 }, segmentSeconds: 10 },
   ],
-  [
-    'a seek',
-    [2, 0, 0.88, 3],
-    makePlan({ network: 2500, actions: [{ time: 10, kind: 'seek', value: 60 }], seconds: 40 }),
-  ],
+  ['a seek', [2, 0, 0.88, 3], { network: 2500, actions: seek(10, 60), seconds: 40 }],
   [
     'a seek back to a low picture, with much buffered',
     [1, 0, 0.96, 3],
-    makePlan({
+    {
       quality: 'hd720',
       network: { 0: 15_000, 9: 600, 35: 15_000 },
       segmentSeconds: 5,
-      actions: [{ time: 70, kind: 'seek', value: -60 }],
+      actions: seek(70, -60),
       seconds: 95,
-    }),
+    },
   ],
   [
     'a seek back to the start of a short video, whose end can then get a better picture',
     [1.5, 0, 0.9, 5],
-    makePlan({
+    {
       network: 1310,
       service: { length: 36 },
-      actions: [{ time: 32, kind: 'seek', value: -32 }],
+      actions: seek(32, -32),
       seconds: 69,
-    }),
+    },
   ],
   [
     'a seek into the segment that is arriving',
     [2.5, 0, 0.85, 3],
-    makePlan({
+    {
       quality: 'large',
       network: 551,
       delay: 300,
       sizes,
       segmentSeconds: 5,
-      actions: [{ time: 21, kind: 'seek', value: 7 }],
+      actions: seek(21, 7),
       seconds: 30,
-    }),
+    },
   ],
-  [
-    'double speed',
-    [2, 0, 0.89, 5],
-    makePlan({ network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }),
-  ],
-  ['no network for 8 seconds', [2, 2, 0.9, 6], makePlan({ network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 })],
+  ['double speed', [2, 0, 0.89, 5], { network: 4000, actions: [{ time: 10, kind: 'rate', value: 2 }], seconds: 40 }],
+  ['no network for 8 seconds', [2, 2, 0.9, 6], { network: { 0: 2500, 15: 0, 23: 2500 }, seconds: 50 }],
   [
     '4300 kbit/s, enough for the first segments only',
     [1.5, 0, 0.98, 3],
-    makePlan({ network: 4300, sizes, segmentSeconds: 5, seconds: 40 }),
+    { network: 4300, sizes, segmentSeconds: 5, seconds: 40 },
   ],
   [
     'a little too few for short segments',
     [1.5, 0, 0.69, 4],
-    makePlan({ network: 3170, delay: 80, sizes, segmentSeconds: 2, service: { length: 12 }, seconds: 20 }),
+    { network: 3170, delay: 80, sizes, segmentSeconds: 2, service: { length: 12 }, seconds: 20 },
   ],
   [
     'a drop to half of what is needed',
     [1.5, 0, 0.92, 4],
-    makePlan({ quality: 'large', network: { 0: 1995, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 }),
+    { quality: 'large', network: { 0: 1995, 9: 665 }, delay: 80, sizes, segmentSeconds: 5, seconds: 40 },
   ],
   [
     "the page's scripts, after a visit on a faster network",
     [2, 0, 0.98, 1],
-    makePlan({ quality: 'large', network: 1560, delay: 130, segmentSeconds: 5, remembered: 21_000, seconds: 30 }),
+    { quality: 'large', network: 1560, delay: 130, segmentSeconds: 5, remembered: 21_000, seconds: 30 },
   ],
   [
     'a drop while a long answer arrives, whose first segment is small',
     [1, 0, 0.78, 3],
-    makePlan({ quality: 'large', network: { 0: 6000, 10.2: 500 }, sizes: [1, 1, 1, 1, 1, 1, 1, 0.25], seconds: 50 }),
+    { quality: 'large', network: { 0: 6000, 10.2: 500 }, sizes: [1, 1, 1, 1, 1, 1, 1, 0.25], seconds: 50 },
   ],
   [
     'an ad before the video, whose first picture is there by then',
     [5.4, 0, 0.91, 1],
-    makePlan({ network: 3500, adSeconds: 5, seconds: 20 }),
+    { network: 3500, adSeconds: 5, seconds: 20 },
   ],
   [
     'long segments, and a network that becomes slower and slower',
     [2.6, 0, 0.92, 3],
-    makePlan({
+    {
       seed: 4,
       size: 0.7,
       quality: 'hd720',
@@ -99,23 +90,23 @@ export const recordedVideos: readonly FixedVisit[] = [
       segmentSeconds: 10,
       smallest: 0.76,
       seconds: 45,
-    }),
+    },
   ],
   [
     'the end of a short video in a low picture: it is not fetched again and again',
     [2, 13, 0.82, 4],
-    makePlan({
+    {
       seed: 347339,
       service: { length: 26 },
       network: { 0: 2400, 20.6: 0, 38.5: 2400 },
       delay: 141,
       smallest: 0.506,
-    }),
+    },
   ],
   [
     'a long drop on a slow network: what is buffered is not fetched again',
     [2.5, 0, 0.86, 5],
-    makePlan({
+    {
       seed: 143887,
       quality: 'hd720',
       network: { 0: 736, 24.8: 175, 47.5: 736 },
@@ -125,12 +116,12 @@ export const recordedVideos: readonly FixedVisit[] = [
       sizes,
       remembered: 10_572,
       service: { length: 46 },
-    }),
+    },
   ],
   [
     'no network for 8 seconds, after a visit on a far slower one: the quality stays',
     [0.7, 0, 0.98, 0],
-    makePlan({
+    {
       seed: 442203,
       network: { 0: 44_068, 6.35: 0, 14.3: 44_068 },
       delay: 124,
@@ -140,23 +131,23 @@ export const recordedVideos: readonly FixedVisit[] = [
       remembered: 351,
       service: { length: 64 },
       seconds: 30,
-    }),
+    },
   ],
-  ['a far server', [3, 0, 0.93, 2], makePlan({ network: 3000, delay: 350, seconds: 30 })],
-  ['a short video', [2, 0, 0.81, 2], makePlan({ network: 3000, service: { length: 30 }, seconds: 40 })],
+  ['a far server', [3, 0, 0.93, 2], { network: 3000, delay: 350, seconds: 30 }],
+  ['a short video', [2, 0, 0.81, 2], { network: 3000, service: { length: 30 }, seconds: 40 }],
   [
     'answers that begin late',
     [2, 8.5, 0.8, 2],
-    makePlan({
+    {
       network: 3000,
       service: { faults: [{ kind: 'late', from: 8, to: 20, isFirstOnly: false }] },
       seconds: 40,
-    }),
+    },
   ],
   [
     'a deep drop while sound is about to be requested',
     [1, 0, 0.73, 2],
-    makePlan({
+    {
       network: { 0: 3000, 9: 300, 14: 3000 },
       delay: 50,
       sizes,
@@ -164,63 +155,63 @@ export const recordedVideos: readonly FixedVisit[] = [
       size: 0.58,
       smallest: 0.52,
       seconds: 20,
-    }),
+    },
   ],
   [
     'a drop just after a seek, on a far server',
     [3, 0, 0.67, 3],
-    makePlan({
+    {
       network: { 0: 1450, 21: 650 },
       delay: 367,
       segmentSeconds: 2,
       smallest: 0.7,
-      actions: [{ time: 19.4, kind: 'seek', value: 15 }],
+      actions: seek(19.4, 15),
       seconds: 30,
-    }),
+    },
   ],
   [
     'double speed on a far server, just after the start',
     [3, 0, 0.88, 3],
-    makePlan({
+    {
       network: 1209,
       delay: 353,
       segmentSeconds: 2,
       smallest: 0.94,
       actions: [{ time: 5.1, kind: 'rate', value: 2 }],
       seconds: 20,
-    }),
+    },
   ],
   [
     'no network for 10 seconds, soon after the start: the quality stays until a lower one can begin',
     [1, 0, 0.99, 0],
-    makePlan({
+    {
       quality: 'large',
       service: { length: 36 },
       network: { 0: 3575, 7.1: 0, 17.6: 3575 },
       segmentSeconds: 5,
       seconds: 30,
-    }),
+    },
   ],
   [
     'a slow network that becomes far slower',
     [1.8, 0, 0.95, 5],
-    makePlan({
+    {
       quality: 'hd720',
       network: { 0: 745, 36.8: 175 },
       delay: 136,
       segmentSeconds: 5,
       smallest: 0.88,
       seconds: 60,
-    }),
+    },
   ],
   [
     "a drop while the page's scripts load: the video needs the network first",
     [2.5, 0, 0.82, 2],
-    makePlan({ network: { 0: 548, 6.4: 175 }, delay: 260, size: 0.33, sizes, segmentSeconds: 5, seconds: 20 }),
+    { network: { 0: 548, 6.4: 175 }, delay: 260, size: 0.33, sizes, segmentSeconds: 5, seconds: 20 },
   ],
   [
     'a faster network while a low segment begins to arrive: a better one comes instead',
     [1.5, 0, 0.94, 3],
-    makePlan({ network: { 0: 887, 8: 2622 }, delay: 46, size: 0.53, sizes, segmentSeconds: 5, seconds: 20 }),
+    { network: { 0: 887, 8: 2622 }, delay: 46, size: 0.53, sizes, segmentSeconds: 5, seconds: 20 },
   ],
 ];

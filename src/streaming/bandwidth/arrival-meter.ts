@@ -11,6 +11,7 @@ const CONFIRMING_WINDOW_MS = 100;
 const WINDOW_COUNT = 4;
 /** How many time windows show a change of the network. Together they are longer than a mere gap in the data. */
 const LATEST_WINDOWS = 2;
+/** If a change of the network has lasted this long, the measured speed shows it. */
 export const LATEST_MS = LATEST_WINDOWS * WINDOW_MS;
 /** If data arrives more than this many times faster than a moment before, the connection is still speeding up. */
 const GROWTH = 1.2;

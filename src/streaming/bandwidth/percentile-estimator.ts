@@ -7,7 +7,7 @@ import { findLastAtMost } from '../../media/segments/segment-list-index';
 export class PercentileEstimator {
   slotCount: number;
   /** The stored values, oldest first. */
-  private slots: number[] = [];
+  private readonly slots: number[] = [];
   /** The same values in ascending order. Kept up to date, since they are read each time data arrives. */
   private readonly sorted: number[] = [];
 

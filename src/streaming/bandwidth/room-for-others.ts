@@ -44,7 +44,6 @@ export function isBufferAmple(bytes: number, loader: LoaderContext): boolean {
   const secondsLeft = picture.getSecondsUntilStop(pictureSeconds, soundSeconds, byteRate);
   // An earlier download may still be running.
   const restSeconds = Math.max(0, bandwidthEstimator.arrivals.othersEnd - nowMs()) / SHARED_MS;
-  return (
-    secondsLeft - bandwidthEstimator.getDelayEstimate() > picture.getSecondsForDownload(bytes / byteRate + restSeconds)
-  );
+  const neededSeconds = picture.getSecondsForDownload(bytes / byteRate + restSeconds);
+  return secondsLeft - bandwidthEstimator.getDelayEstimate() > neededSeconds;
 }

@@ -197,8 +197,8 @@ export class BufferedMedia {
 
   /**
    * Whether the hole between these times stays empty: every segment that the index lists there was appended, but left
-   * no media. The times in a manifest aren't exact. So a hole of about a segment also stays empty if the track has gone on
-   * behind it.
+   * no media. Only the index of a file has exact times. With any other index, a hole shorter than two segments also
+   * stays empty if the track has gone on behind it.
    */
   private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
     const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;

@@ -5,6 +5,7 @@ import { getTrafDuration } from '../../media/mp4/track-fragment';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { MediaChunk } from '../../media/segments/media-chunk';
+import { SegmentRecord } from '../../media/segments/segment-index';
 import { box, bytes, uint, uints, viewOf } from '../../media/test-bytes';
 import { LoaderPolicy } from '../loader-policy';
 import { ResponseSlicer } from '../requests/response-slicer';
@@ -154,6 +155,32 @@ describe('MediaDataProcessor', () => {
     feed(6, makeSegment(1000, 0));
     feed(5, data);
     expect(readDuration(processor.output[1])).toBe(ticks);
+  });
+
+  test('after a seek back to buffered segments, the next picture keeps its length though its sound comes later', () => {
+    const audio = setUp();
+    const video = setUp();
+    video.processor.peerProcessor = audio.processor;
+    for (const n of [6, 5]) for (const { feed } of [audio, video]) feed(n, makeSegment(1000, 0));
+    for (const { processor, stream } of [audio, video]) {
+      stream.index.addSegment(new SegmentRecord(6, 12, 2, Number.NaN, ''));
+      // The next segment isn't listed yet, so it has neither a time nor a duration.
+      processor.prepareFor(new FragmentInfo(FragmentType.Media, stream, null, 7, 0, 0, 0, 0));
+    }
+    video.feed(7, makeSegment(1000, 0));
+    expect(readDuration(video.processor.output[2])).toBe(2000);
+  });
+
+  test('after a seek back to longer segments than announced, picture and sound stay together', () => {
+    const audio = setUp();
+    const video = setUp();
+    video.processor.peerProcessor = audio.processor;
+    // The first segments got their places before the seek, without those in front of them.
+    for (const n of [20, 21, 22, 23, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23]) {
+      audio.feed(n, makeSegment(1010, 0));
+      video.feed(n, makeSegment(1000, 0));
+      expect(Math.abs(video.processor.getNextMediaTime() - audio.processor.getNextMediaTime())).toBeLessThan(0.03);
+    }
   });
 
   test.each([

@@ -36,7 +36,7 @@ export type MediaDataProcessorEvents = {
 
 /** In seconds. Calculated times may be inexact by less than this. */
 const LEAST_OVERLAP = 1e-6;
-/** In seconds. A picture isn't shortened by more than this: viewers would notice that its sound no longer fits. */
+/** In seconds. A segment fits the buffered one behind it if the gap or overlap between them is smaller than this. */
 const MOST_OVERLAP = 0.1;
 
 /** The start times of so many segments are remembered: more than browsers keep in a buffer. */
@@ -66,8 +66,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   /** Where each segment begins that was requested by its number, in seconds. */
   private readonly startTimes = new Map<number, number>();
   /**
-   * How many milliseconds longer the segments were than announced. Added up as long as each segment continues the one
-   * before it.
+   * How many milliseconds longer than announced all segments were up to here. After a seek to a place that isn't known
+   * yet, the sum begins again at 0.
    */
   private durationDriftMs = 0;
   private previousInfo: FragmentInfo | null = null;
@@ -149,13 +149,13 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
 
   /**
    * Call when the next request begins at `info`. After a seek, the video may arrive before the audio. Without this call,
-   * it would be stretched by the drift that the audio had before the seek.
+   * that video would be stretched by the drift that the audio had before the seek.
    */
   prepareFor(info: FragmentInfo): void {
     if (!this.isContinuedBy(info)) this.durationDriftMs = this.getKnownDrift(info);
   }
 
-  /** The number of the segment that begins at `time`, or before it; NaN if none is known. */
+  /** Returns the number of the last segment that begins at `time` or before; NaN if none is known. */
   findNumberAt(time: number): number {
     let found = Number.NaN;
     for (const [number, start] of this.startTimes) {
@@ -168,9 +168,12 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
    * How many milliseconds later than announced this segment begins or, if it was lost, ends. 0 if its place isn't known
    * yet.
    */
-  private getKnownDrift({ duration, sequenceNumber, startTime }: FragmentInfo): number {
-    const start = firstNumber(this.getStartTime(sequenceNumber), this.getStartTime(sequenceNumber + 1) - duration);
-    return 1000 * (start - startTime) || 0;
+  private getKnownDrift({ duration, sequenceNumber, startTime, stream: { index } }: FragmentInfo): number {
+    // A mere marker has no duration, and a segment that isn't listed yet has no time. It follows the last listed one.
+    const isListed = duration > 0 || sequenceNumber <= index.getLastSegmentNumber();
+    const seconds = duration || index.getDuration(sequenceNumber) || Number.NaN;
+    const start = firstNumber(this.getStartTime(sequenceNumber), this.getStartTime(sequenceNumber + 1) - seconds);
+    return 1000 * (start - (isListed ? startTime : index.getEndTime())) || 0;
   }
 
   private passThrough(
@@ -243,9 +246,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
    * if this segment is so long that the next one has lost its start.
    */
   continuesWithKnown(sequenceNumber: number): boolean {
-    const { startTimes, expectedNextStart } = this;
-    const distance = startTimes.get(sequenceNumber + 1)! - expectedNextStart;
-    const isLast = sequenceNumber === this.lastNumber && startTimes.has(sequenceNumber);
+    const distance = this.getStartTime(sequenceNumber + 1) - this.expectedNextStart;
+    const isLast = sequenceNumber === this.lastNumber && this.startTimes.has(sequenceNumber);
     return isLast && Math.abs(distance) < MOST_OVERLAP;
   }
 
@@ -273,7 +275,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.timestampProcessor?.reset();
     this.pendingStartTime = Number.NaN;
     // After a seek back, the next segment may be buffered already.
-    this.expectedNextStart = firstNumber(this.getStartTime(lost.sequenceNumber + 1), start + duration);
+    const end = start + duration;
+    const next = this.getStartTime(lost.sequenceNumber + 1);
+    const isOutdated = follows && Math.abs(next - end) >= MOST_OVERLAP;
+    this.expectedNextStart = isOutdated ? end : firstNumber(next, end);
     this.lastNumber = lost.sequenceNumber;
     return start;
   }
@@ -300,12 +305,15 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     const { sequenceNumber, stream } = chunk.info;
     const hasDrifted = this.measureDrift(chunk);
     const nextStart = this.startTimes.get(sequenceNumber + 1);
-    if (!nextStart) return hasDrifted ? -this.getDriftFromPeer() / 1000 : 0;
+    const correction = hasDrifted ? -this.getDriftFromPeer() / 1000 : 0;
+    if (!nextStart) return correction;
     // After a seek back, the next segment may be buffered already. This one then ends where that begins. If it overlaps
     // the next one by a single tick, Chromium drops that one's whole picture.
     const gap = nextStart - getChunkStartTime(chunk) - getChunkDuration(chunk);
     const isWrong = hasDrifted || gap < -LEAST_OVERLAP;
-    return stream.info.video && isWrong && Math.abs(gap) < MOST_OVERLAP ? gap : 0;
+    // An older time that is farther off says nothing: the next segment will be fetched again.
+    if (Math.abs(gap) >= MOST_OVERLAP) return correction;
+    return stream.info.video && isWrong ? gap : 0;
   }
 
   /**

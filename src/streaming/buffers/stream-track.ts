@@ -283,12 +283,13 @@ export class StreamTrack {
     return wholeEnd > pieceEnd + TOLERANCE ? this.getWholeSegment(wholeEnd - TOLERANCE) : undefined;
   }
 
+  /** Makes the next request begin behind the segments that are buffered already, as after a seek back. */
   skipBufferedSegments(): void {
-    const { nextFragment, representation } = this;
-    for (let next = nextFragment ?? undefined; next; next = this.findBufferedSegment(next)) this.nextFragment = next;
-    if (!nextFragment || nextFragment === this.nextFragment || representation.isRangeIndexed()) return;
-    const next = representation.getNextRequest(this.nextFragment!);
-    if (next) this.processor.prepareFor(next.fragments[0]);
+    let found = this.nextFragment && this.findBufferedSegment(this.nextFragment);
+    if (!found) return;
+    for (; found; found = this.findBufferedSegment(found)) this.nextFragment = found;
+    const request = this.representation.getNextRequest(this.nextFragment!);
+    if (request) this.processor.prepareFor(request.fragments[0]);
   }
 
   /**
@@ -296,11 +297,9 @@ export class StreamTrack {
    * `findBufferedSegment` can tell.
    */
   mayMeetBuffered({ sequenceNumber }: FragmentInfo): boolean {
-    const { buffered, processor, requests } = this;
-    const nextStart = processor.getStartTime(sequenceNumber + 1);
-    return (
-      requests.length > 0 && !Number.isNaN(nextStart) && !Number.isNaN(buffered.getPlayableEnd(nextStart + TOLERANCE))
-    );
+    const nextStart = this.processor.getStartTime(sequenceNumber + 1);
+    if (!this.requests.length || Number.isNaN(nextStart)) return false;
+    return !Number.isNaN(this.buffered.getPlayableEnd(nextStart + TOLERANCE));
   }
 
   /** Queues audio again that was dropped on a seek. The next request begins behind it. */
@@ -331,7 +330,7 @@ export class StreamTrack {
     if (isExact) return time;
     const { index } = representation;
     const number = processor.findNumberAt(time + TOLERANCE);
-    // The segment behind the last listed one has a place, too.
+    // The processor may know where the next segment will begin before the manifest lists that segment.
     const listed = number > index.getLastSegmentNumber() ? index.getEndTime() : index.getSegmentStartTime(number);
     return time - (processor.getStartTime(number) - listed || 0);
   }
@@ -355,7 +354,7 @@ export class StreamTrack {
     this.clearTrack();
     // Some browsers also remove the last frame of the segment before the lost media. Fetching that segment again would
     // interrupt its playback, so the next request begins a little later.
-    this.setNextFragmentForTime(lost + TOLERANCE);
+    this.setNextFragmentForTime(this.getListedTime(lost + TOLERANCE));
   }
 
   /** The time up to which all media was appended, except for holes; NaN if nothing is known. */

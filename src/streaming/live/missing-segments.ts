@@ -162,6 +162,7 @@ export class MissingSegments {
     lostCounts.set(track, lostCount);
     this.lostNumber = sequenceNumber;
     if (lostCount > MAX_LOST) {
+      // The tracks stay in the map: for `isFirstLost`, the next lost segment still belongs to this row.
       for (const each of lostCounts.keys()) lostCounts.set(each, 0);
       track.dropRequest(request);
       // Playback jumps to the newest part of the live stream. A segment may be missing there, too, so the player then

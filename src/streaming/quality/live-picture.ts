@@ -129,7 +129,7 @@ export class LivePicture extends PictureKind {
   replaceLowerPicture(): void {
     const { audioTrack, videoTrack: track } = this.loader;
     if (this.isReplacing()) {
-      // The newest segment comes next. Otherwise, the same replacement would begin again at once.
+      // Returns even if the replacement is given up: the same one would begin again at once.
       this.giveUpIfSlow();
       return;
     }

@@ -44,7 +44,10 @@ export abstract class PictureKind {
    */
   abstract mayChoose(): boolean | undefined;
 
-  /** How many bytes per second the network may carry at the start. In doubt, the requested format goes on arriving. */
+  /**
+   * How many bytes per second the network may carry at the start. NaN while that is unknown: the requested format then
+   * goes on arriving.
+   */
   getStartCapacity(): number {
     return this.loader.bandwidthEstimator.arrivals.getCapacity();
   }
