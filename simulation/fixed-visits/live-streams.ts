@@ -223,6 +223,23 @@ export const liveStreams: readonly FixedVisit[] = [
     },
   ],
   [
+    'live, a seek back on a far server: the quality follows before playback stops',
+    [2.5, 0.3, 0.87, 7],
+    {
+      seed: 350045,
+      service: live,
+      quality: 'hd720',
+      network: 1630,
+      delay: 316,
+      segmentSeconds: 1,
+      size: 2.37,
+      smallest: 0.93,
+      sizes,
+      actions: seek(20, -5),
+      seconds: 40,
+    },
+  ],
+  [
     'live, after a long drop: a replacement that is given up does not begin again at once',
     [4, 0.5, 0.88, 3],
     {

@@ -121,7 +121,8 @@ export class LivePicture extends PictureKind {
   isRunningOut(format: MediaFormat, byteRate: number): boolean {
     const { formatSelector, manifest } = this.loader;
     // This is how much less is buffered once the next segment has arrived.
-    const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / byteRate - 1);
+    const arrivingRate = this.getArrivingShare() * byteRate;
+    const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / arrivingRate - 1);
     return this.spareSeconds < 0 && lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
   }
 

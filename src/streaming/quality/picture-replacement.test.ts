@@ -93,13 +93,17 @@ test('a segment is kept where the page has appended media before the player had 
   expect(track.processor.output).toEqual([chunk]);
 });
 
-test('a segment that has been appended in part gets its rest, not a better picture that may come late', () => {
+test.each([
+  [1, 'not a better picture that may come late', 10],
+  [2, 'also if the one before it gets a better picture first', 5],
+])('segment %s, which has been appended in part, gets its rest, %s', (n, _, start) => {
   const { track, lower, update } = playAt(1);
-  track.nextFragment = lower.buildRangeRequest(1, 180 + 1000, 1000).fragments[0].sliceFragmentInfo(400, 600, true);
+  const [segment] = lower.buildRangeRequest(n, 180 + 1000 * n, 1000).fragments;
+  track.nextFragment = segment.sliceFragmentInfo(400, 600, true);
   const chunk = new MediaChunk(track.nextFragment, data, new ByteRange(0, 599));
   track.processor.output.push(chunk);
   update();
-  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[chunk], 10]);
+  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[chunk], start]);
 });
 
 test('once the network has fallen off, nothing is begun that would be given up again, whatever was measured before', () => {

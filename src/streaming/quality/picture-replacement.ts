@@ -1,4 +1,5 @@
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { MediaChunk } from '../../media/segments/media-chunk';
 import type { MediaTime } from '../../media/time-lines';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { RequestState } from '../requests/segment-request';
@@ -144,10 +145,15 @@ export class PictureReplacement {
     );
   }
 
-  /** Drops queued media from `time` on. What can't be appended yet would hold up the better media before it. */
+  /**
+   * Drops queued media from `time` on. What can't be appended yet would hold up the better media before it. The rest of a
+   * segment that has been appended in part stays: the old media behind that part is gone.
+   */
   private clearWay(time: MediaTime): void {
     const { output } = this.loader.videoTrack.processor;
-    while (output.length && output[output.length - 1].info.startTime > time - TIME_TOLERANCE) output.pop();
+    const begun = output[0]?.info.offset ? output[0].info : null;
+    const isNeeded = ({ info }: MediaChunk) => info.startTime <= time - TIME_TOLERANCE || info.isSameFragment(begun);
+    while (output.length && !isNeeded(output[output.length - 1])) output.pop();
   }
 }
 
