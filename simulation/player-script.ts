@@ -42,14 +42,17 @@ export type PlayerScript = (globals: Record<string, unknown>) => PlayerParts;
  */
 export function readPlayerScript(text: string): PlayerScript {
   let parts: PlayerParts;
-  let setGlobals: ((globals: Record<string, unknown>) => void) | undefined;
+  let readGlobals: (() => void) | undefined;
+  /** The script knows only this window. */
+  const window: Record<string, unknown> = {};
   return (globals) => {
-    if (setGlobals) setGlobals(globals);
+    for (const [name, value] of Object.entries(globals)) window[name] = value === globals ? window : value;
+    if (readGlobals) readGlobals();
     else {
       const names = Object.keys(globals).filter((name) => name !== 'globalThis');
-      const read = `{ ${names.join(', ')} } = globals`;
-      const run = new Function('globals', `let ${read};\n${text}\nreturn [player, (globals) => { (${read}); }];`);
-      [parts, setGlobals] = run(globals);
+      const read = `{ ${names.join(', ')} } = page`;
+      const run = new Function('page', `let ${read};\n${text}\nreturn [player, () => { (${read}); }];`);
+      [parts, readGlobals] = run(window);
     }
     return parts;
   };

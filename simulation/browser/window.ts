@@ -146,7 +146,10 @@ export class SimulatedPage {
       HTMLMediaElement: SimulatedVideo,
       HTMLVideoElement: SimulatedVideo,
       Image: class {
-        src = '';
+        onload: (() => void) | undefined;
+        set src(_url: string) {
+          clock.wait(0, () => this.onload?.());
+        }
       },
       MutationObserver: class {
         observe() {}
