@@ -183,6 +183,15 @@ describe('MediaDataProcessor', () => {
     }
   });
 
+  test('a picture that would fit its sound, but still overlap the next one a little, ends where that begins', () => {
+    const audio = setUp();
+    const video = setUp();
+    video.processor.peerProcessor = audio.processor;
+    for (const n of [9, 6, 7]) for (const { feed } of [audio, video]) feed(n, makeSegment(1020, 0));
+    video.feed(8, makeSegment(1020, 0));
+    expect(video.processor.getNextMediaTime()).toBeCloseTo(video.processor.getStartTime(9));
+  });
+
   test.each([
     ['the duration of its index', 'mdat', [], 500],
     ['the duration of its index', 'mdat', [100], 500],

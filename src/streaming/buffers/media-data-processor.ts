@@ -311,8 +311,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     // the next one by a single tick, Chromium drops that one's whole picture.
     const gap = nextStart - getChunkStartTime(chunk) - getChunkDuration(chunk);
     const isWrong = hasDrifted || gap < -LEAST_OVERLAP;
-    // An older time that is farther off says nothing: the next segment will be fetched again.
-    if (Math.abs(gap) >= MOST_OVERLAP) return correction;
+    // If it would still end too far from there, the next segment will be fetched again.
+    if (Math.min(Math.abs(gap), Math.abs(gap - correction)) >= MOST_OVERLAP) return correction;
     return stream.info.video && isWrong ? gap : 0;
   }
 
