@@ -4,17 +4,19 @@ interface Timer {
   callback: (() => void) | undefined;
 }
 
+/** All clocks count on: the player's script may still cancel a timer of the visit before. */
+let lastId = 0;
+
 /** A clock that jumps from one event to the next, so that minutes pass in a moment. Times are milliseconds. */
 export class SimulatedClock {
   now = 0;
-  private lastId = 0;
   /** A binary heap: the next timer is the first one. */
   private readonly timers: Timer[] = [];
   private readonly byId = new Map<number, Timer>();
 
   /** Calls back after `delay`. Returns the timer's id. */
   wait(delay: number, callback: () => void): number {
-    const timer = { id: ++this.lastId, time: this.now + Math.max(0, delay || 0), callback };
+    const timer = { id: ++lastId, time: this.now + Math.max(0, delay || 0), callback };
     this.byId.set(timer.id, timer);
     this.add(timer);
     return timer.id;

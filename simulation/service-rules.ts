@@ -33,13 +33,19 @@ const fewRepeats: Rule = {
 
 /** A stream that has just begun is asked for one segment after the other, until one is there. */
 const MAX_REQUESTS_PER_SECOND = 20;
+/** For so long after an outage, the segments that were made meanwhile are fetched as fast as the network allows. */
+const CATCH_UP_SECONDS = 2;
 
 const fewRequests: Rule = {
   name: 'The requests per second have a limit',
-  find({ requests }) {
-    const crowd = requests.findIndex(
-      ({ time }, i) => i >= MAX_REQUESTS_PER_SECOND && time - requests[i - MAX_REQUESTS_PER_SECOND]!.time < 1000,
-    );
+  find({ plan, requests }) {
+    const { speeds } = plan.network;
+    const returns = speeds.filter((_, i) => speeds[i - 1]?.kbps === 0).map(({ from }) => 1000 * from);
+    const isCatchingUp = (time: number) => returns.some((from) => from < time && time < from + 1000 * CATCH_UP_SECONDS);
+    const crowd = requests.findIndex(({ time }, i) => {
+      const before = requests[i - MAX_REQUESTS_PER_SECOND];
+      return before && time - before.time < 1000 && !isCatchingUp(time);
+    });
     return crowd < 0 ? [] : [at(requests[crowd]!.time / 1000, `more than ${MAX_REQUESTS_PER_SECOND} requests`)];
   },
 };

@@ -72,7 +72,7 @@ export async function playVisit(script: PlayerScript, plan: VisitPlan): Promise<
   const dice = new Dice(plan.seed);
   const network = new SimulatedNetwork(clock, plan.network, dice);
   const service = new SimulatedService(new SimulatedMedia(plan.media), plan.service);
-  const page = new SimulatedPage(clock, network, service, dice, plan);
+  const page = new SimulatedPage(clock, network, service, dice, plan.quality);
   if (plan.remembered) rememberSpeed(page, plan.remembered);
   const parts = script(page.globals);
   const { Html5MediaElement, PlayerConfig, PlayerCsiTimer, PlayerVisibility, VideoData, VideoPlayer } = parts;

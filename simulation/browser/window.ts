@@ -13,21 +13,19 @@ class SimulatedStorage {
   setItem = (key: string, value: string) => void this.values.set(key, String(value));
   removeItem = (key: string) => void this.values.delete(key);
   key = (i: number) => [...this.values.keys()][i] ?? null;
+  clear = () => this.values.clear();
   get length(): number {
     return this.values.size;
   }
 }
 
-export interface PageSettings {
-  quality: string;
-  /** Storage of an earlier visit. */
-  storage?: SimulatedStorage;
-}
+/** The player's script keeps the storages that it has found first, so all pages have the same ones. */
+const storages = { localStorage: new SimulatedStorage(), sessionStorage: new SimulatedStorage() };
 
 /** The globals of a page, as far as the player needs them. */
 export class SimulatedPage {
   readonly requests: RequestLine;
-  readonly storage: SimulatedStorage;
+  readonly storage = storages.localStorage;
   /** The player reads all its globals from this object. */
   readonly globals: Record<string, unknown>;
 
@@ -36,15 +34,15 @@ export class SimulatedPage {
     network: SimulatedNetwork,
     service: SimulatedService,
     dice: Dice,
-    { quality, storage = new SimulatedStorage() }: PageSettings,
+    quality: string,
   ) {
     this.requests = new RequestLine(clock, network, service);
-    this.storage = storage;
+    for (const storage of Object.values(storages)) storage.clear();
     this.globals = this.makeGlobals(dice, quality);
   }
 
   private makeGlobals(dice: Dice, quality: string): Record<string, unknown> {
-    const { clock, requests, storage } = this;
+    const { clock, requests } = this;
     const sources = new Map<string, SimulatedMediaSource>();
     const MediaSource = class extends SimulatedMediaSource {
       constructor() {
@@ -130,8 +128,7 @@ export class SimulatedPage {
       addEventListener: target.addEventListener.bind(target),
       removeEventListener: target.removeEventListener.bind(target),
       dispatchEvent: target.dispatchEvent.bind(target),
-      localStorage: storage,
-      sessionStorage: new SimulatedStorage(),
+      ...storages,
       Date: PageDate,
       Math: random,
       MediaSource,

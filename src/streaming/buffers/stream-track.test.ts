@@ -1,11 +1,13 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { MediaFormat } from '../../media/media-format';
 import type { Representation } from '../../media/representations/representation';
 import { SegmentListRepresentation } from '../../media/representations/segment-list';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import type { FragmentInfo } from '../../media/segments/fragment-info';
 import { SegmentRecord } from '../../media/segments/segment-index';
+import type { MediaSourceBuffer } from '../../media/source-buffers';
 import { box, bytes, element, makeChunk, testUrl, uint, uints } from '../../media/test-bytes';
+import { createTimeRanges } from '../../media/time-ranges';
 import { WebmId } from '../../media/webm/ebml-reader';
 import { LoaderPolicy } from '../loader-policy';
 import { HostStatsMap } from '../requests/host-stats';
@@ -158,6 +160,19 @@ test('where the server sends a later live segment, those in between are no longe
     [50, 0, 0],
     [53, 0, 2],
   ]);
+});
+
+test('behind the newest live segment nothing is buffered, although its time is not known yet', () => {
+  const stream = makeLiveStream();
+  const track = makeTrack(stream);
+  stream.index.addSegment(new SegmentRecord(7, 40, 2, Number.NaN, 'sq/7'));
+  const buffer = { getBuffered: () => createTimeRanges([0], [42]), isUpdating: () => false };
+  track.buffered.attach(buffer as unknown as MediaSourceBuffer);
+  track.appendedFormats.addStretch(stream.info, 0, 42);
+  // So it is if the segment has just replaced itself in a better quality.
+  vi.spyOn(track.processor, 'continuesWithKnown').mockReturnValue(true);
+  const [newest] = stream.buildSegmentRequest(8).fragments;
+  expect(track.findBufferedSegment(newest)).toBeUndefined();
 });
 
 test('an HDR stream with the primaries of one standard and the matrix of another gets the right matrix', () => {

@@ -266,6 +266,8 @@ export class StreamTrack {
    */
   findBufferedSegment({ type, sequenceNumber, pieceEnd, endsSegment }: FragmentInfo): FragmentInfo | undefined {
     const { representation, buffered, appendedFormats, processor } = this;
+    // When the newest live segment is requested, its times aren't known yet. Nothing is buffered behind it.
+    if (!pieceEnd) return undefined;
     const isIndexed = representation.isRangeIndexed();
     const isKnown = isIndexed || processor.continuesWithKnown(sequenceNumber);
     if (!endsSegment || type !== FragmentType.Media || !isKnown || !representation.isInitialized()) return undefined;

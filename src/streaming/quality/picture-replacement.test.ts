@@ -6,6 +6,7 @@ import { createTimeRanges } from '../../media/time-ranges';
 import { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
+import type { RequestScheduler } from '../requests/request-scheduler';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { makeFileStream } from '../test-streams';
 import { PictureReplacement } from './picture-replacement';
@@ -16,7 +17,7 @@ const data = new Uint8Array(1000);
  * Makes a video track with this many buffered seconds, in segments of 5. The first `goodSegments` of them have the chosen
  * format, the others a lower one.
  */
-function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000, bufferedSeconds = 20) {
+function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000, bufferedSeconds = 20, readahead = 60) {
   const policy = new LoaderPolicy();
   const [chosen, lower] = [makeFileStream(), makeFileStream()];
   Object.assign(lower.info, { byteRate: 100 });
@@ -41,7 +42,8 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000, buff
     requestSizer: { playbackRate: 1, getCurrentByteRate: () => arrivingRate },
     bandwidthEstimator: { getDelayEstimate: () => 0.1 },
   };
-  const replacement = new PictureReplacement(loader as unknown as LoaderContext);
+  const scheduler = { getTrackReadaheadSeconds: () => readahead } as unknown as RequestScheduler;
+  const replacement = new PictureReplacement(loader as unknown as LoaderContext, scheduler);
   return { track, chosen, lower, queue, update: () => replacement.update() };
 }
 
@@ -94,16 +96,18 @@ test('a segment is kept where the page has appended media before the player had 
 });
 
 test.each([
-  [1, 'not a better picture that may come late', 10],
-  [2, 'also if the one before it gets a better picture first', 5],
-])('segment %s, which has been appended in part, gets its rest, %s', (n, _, start) => {
-  const { track, lower, update } = playAt(1);
+  [1, 'gets its rest, not a better picture that may come late', 10, 60],
+  [2, 'gets its rest, also if the one before it gets a better picture first', 5, 60],
+  [2, 'holds up nothing if its rest is too far ahead', 5, 10],
+])('segment %s, which has been appended in part, %s', (n, _, start, readahead) => {
+  const { track, lower, update } = playAt(1, 0, 1000, 20, readahead);
   const [segment] = lower.buildRangeRequest(n, 180 + 1000 * n, 1000).fragments;
   track.nextFragment = segment.sliceFragmentInfo(400, 600, true);
   const chunk = new MediaChunk(track.nextFragment, data, new ByteRange(0, 599));
   track.processor.output.push(chunk);
   update();
-  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[chunk], start]);
+  const kept = readahead > segment.startTime ? [chunk] : [];
+  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([kept, start]);
 });
 
 test('once the network has fallen off, nothing is begun that would be given up again, whatever was measured before', () => {

@@ -2,6 +2,7 @@ import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-i
 import type { MediaChunk } from '../../media/segments/media-chunk';
 import type { MediaTime } from '../../media/time-lines';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
+import type { RequestScheduler } from '../requests/request-scheduler';
 import { RequestState } from '../requests/segment-request';
 
 /**
@@ -24,7 +25,10 @@ const OVERLAP_SECONDS = 1;
  * old media stays until then, so nothing stops if the network becomes slow again.
  */
 export class PictureReplacement {
-  constructor(private readonly loader: LoaderContext) {}
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {}
 
   /**
    * If buffered video has a lower quality than the chosen format, makes the next request begin with the first such
@@ -147,11 +151,14 @@ export class PictureReplacement {
 
   /**
    * Drops queued media from `time` on. What can't be appended yet would hold up the better media before it. The rest of a
-   * segment that has been appended in part stays: the old media behind that part is gone.
+   * segment that has been appended in part stays if it isn't too far ahead: the old media behind that part is gone.
    */
   private clearWay(time: MediaTime): void {
-    const { output } = this.loader.videoTrack.processor;
-    const begun = output[0]?.info.offset ? output[0].info : null;
+    const { currentTime, videoTrack: track } = this.loader;
+    const { output } = track.processor;
+    const first = output[0]?.info;
+    const appendableEnd = currentTime + this.scheduler.getTrackReadaheadSeconds(track);
+    const begun = first?.offset && first.pieceStart < appendableEnd ? first : null;
     const isNeeded = ({ info }: MediaChunk) => info.startTime <= time - TIME_TOLERANCE || info.isSameFragment(begun);
     while (output.length && !isNeeded(output[output.length - 1])) output.pop();
   }
