@@ -205,9 +205,13 @@ const noStops: Rule = {
     const needed = (1.5 * getNeededRate(visit, LOWEST)) / getArrivingShare(visit.plan);
     // If a manifest couldn't be fetched, that is tried again after the length of a segment.
     const faultSeconds = 15 + (service.kind === 'manifest' ? media.segmentSeconds : 0);
+    // A live stream can't buffer enough for the page's scripts, so these take their half of the network.
+    const isShared = ({ from, to }: Stop) =>
+      service.kind !== 'recorded' && visit.scripts.some((load) => load.from < to && from < load.to);
     return listStops(visit)
       .filter(({ from, to }) => to - from > MEASURED_SECONDS)
-      .filter(({ from, to }) => isCarried(visit, needed, from - 15, to) && !hasFault(visit, from - faultSeconds, to))
+      .filter((stop) => isCarried(visit, isShared(stop) ? 2 * needed : needed, stop.from - 15, stop.to))
+      .filter(({ from, to }) => !hasFault(visit, from - faultSeconds, to))
       .filter(({ from }) => !isLiveWait(visit, from) && !isSurprised(visit, from))
       .map(({ from, to }) => at(from, `stops for ${(to - from).toFixed(1)} s`));
   },
