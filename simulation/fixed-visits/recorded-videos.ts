@@ -74,20 +74,6 @@ export const recordedVideos: readonly FixedVisit[] = [
     { quality: 'large', network: { 0: 6000, 10.2: 500 }, sizes: [1, 1, 1, 1, 1, 1, 1, 0.25], seconds: 50 },
   ],
   [
-    'a drop to a speed that carries the video, while several small segments arrive at once',
-    [1.1, 0, 0.99, 0],
-    {
-      seed: 192202,
-      quality: 'large',
-      network: { 0: 22_750, 11: 753 },
-      delay: 366,
-      segmentSeconds: 10,
-      size: 0.35,
-      smallest: 0.51,
-      seconds: 42,
-    },
-  ],
-  [
     'an ad before the video, whose first picture is there by then',
     [5.4, 0, 0.91, 1],
     { network: 3500, adSeconds: 5, seconds: 20 },

@@ -34,8 +34,7 @@ export class LatePictureRule {
     if (!segment || isUnknown || arrivals.isSlowing()) return undefined;
     // On some networks, data comes in bursts. So an answer with a whole live segment doesn't show the speed at once.
     const isNew = !segment.missingSeconds && nowMs() < timing.firstBytesTime + LATEST_MS;
-    const isCarried = !segment.isBundle && formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate);
-    if (isNew || isCarried) return undefined;
+    if (isNew || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
 
     const secondsLeft = this.gate.getSecondsLeft();
     // While media that plays as it arrives comes, its sound does, too. The sound of other segments has already begun.
@@ -58,10 +57,9 @@ export class LatePictureRule {
       const saved = segment.missingSeconds * Math.min(1 - soundRatio, ratio);
       return reserve + delay + segment.seconds * ratio - saved;
     };
-    // The first segment of a bundle comes sooner alone, also in the same format.
-    const isAllowed = (format: MediaFormat) =>
-      format.byteRate < fetched.byteRate || (segment.isBundle && format === fetched);
-    const quicker = formatSelector.ladder.filter((format) => isAllowed(format) && getSeconds(format) < neededSeconds);
+    const quicker = formatSelector.ladder.filter(
+      (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,
+    );
     quicker.reverse();
     const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
     return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;

@@ -12,8 +12,6 @@ export interface ArrivingSegment {
   readonly seconds: number;
   /** By how many seconds the missing bytes lengthen the buffer, if they can be played while they arrive; else 0. */
   readonly missingSeconds: number;
-  /** Whether several segments arrive at once, and none can be played before all are there. */
-  readonly isBundle?: boolean;
 }
 
 /** What `LivePicture` and `RecordedPicture` have in common, and what each of them decides in its own way. */

@@ -66,8 +66,7 @@ export class RecordedPicture extends PictureKind {
     const { duration, offset, range } = piece;
     if (isWhole) {
       const byteRate = formatSelector.getFormatByteRate(representation.info);
-      const missingBytes = info.range.length - timing.bytesLoaded;
-      return { byteRate, missingBytes, seconds: duration, missingSeconds: 0, isBundle: !piece.isSameFragment(last) };
+      return { byteRate, missingBytes: info.range.length - timing.bytesLoaded, seconds: duration, missingSeconds: 0 };
     }
     const byteRate = range!.length / duration;
     const missingBytes = Math.max(0, range!.length - offset - (timing.bytesLoaded - passedOn));
