@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { MediaSourceBuffer } from '../../media/source-buffers';
 import { makeChunk } from '../../media/test-bytes';
 import { createTimeRanges } from '../../media/time-ranges';
 import { LoaderPolicy } from '../loader-policy';
-import { makeFileStream } from '../test-streams';
+import { makeFileStream, makeLiveStream } from '../test-streams';
 import { StreamTrack } from './stream-track';
 
 /**
@@ -142,6 +142,17 @@ test('what goes along with removed media has to come again, but is no sign of a 
   ]);
   expect([track.buffered.takeLosses(2), track.buffered.memoryLimit.isKnown()]).toEqual([[], false]);
   expect([track.buffered.findLost(2, 15), track.buffered.findLost(10, 15)]).toEqual([5, 10]);
+});
+
+test('a live segment that begins later than listed is no loss, even in a browser short of memory', () => {
+  const track = makeTrack(0, [0], [[0, 5]], []);
+  const stream = makeLiveStream();
+  const [info] = stream.buildSegmentRequest(2).fragments;
+  info.copyFragmentTiming({ sequenceNumber: 2, startTime: 10, duration: 5 });
+  vi.spyOn(track.appendedFormats, 'add').mockReturnValue({ start: 11, end: 16 });
+  track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(1000)), { info }));
+  track.hold([[11, 16]]);
+  expect([track.buffered.takeLosses(10), track.buffered.findLost(10, 16)]).toEqual([[], Number.NaN]);
 });
 
 test('a browser that throws played media away keeps nobody busy, however long a live stream lasts', () => {

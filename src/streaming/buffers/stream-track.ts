@@ -166,9 +166,11 @@ export class StreamTrack {
   recordAppended(chunk: MediaChunk): void {
     const { info } = chunk;
     this.droppedAudio.noteAppended(chunk);
-    const { startTime: start, duration, endsSegment } = info;
-    const segment = { start, end: start + duration };
-    this.buffered.noteAppended({ ...this.appendedFormats.add(chunk), segment, endsSegment });
+    const { startTime: start, duration, endsSegment, range } = info;
+    const span = this.appendedFormats.add(chunk);
+    // Only the index of a file has exact times. Segments of a live stream are appended as a whole.
+    const segment = range ? { start, end: start + duration } : span;
+    this.buffered.noteAppended({ ...span, segment, endsSegment });
     if (!info.offset && !endsSegment) {
       const ownBytes = chunk.buffer.subarray(chunk.range.start, chunk.range.end + 1);
       this.begunSegmentStart = getChunkStartTime(new MediaChunk(info, ownBytes));
