@@ -149,7 +149,7 @@ describe('MediaDataProcessor', () => {
   test.each([
     ['is shortened', makeSegment(1010, 0), 2000],
     ['stays as it is if it has several fragments', bytes(makeSegment(505, 0), makeSegment(505, 0)), 1010],
-    ['stays as it is if it is far too long', makeSegment(1100, 0), 2200],
+    ['stays as it is if it is far too long', makeSegment(1200, 0), 2400],
   ])('a picture that would overlap the next one, which came first, %s', (_, data, ticks) => {
     const { processor, feed } = setUp();
     feed(6, makeSegment(1000, 0));

@@ -36,8 +36,11 @@ export type MediaDataProcessorEvents = {
 
 /** In seconds. Calculated times may be inexact by less than this. */
 const LEAST_OVERLAP = 1e-6;
-/** In seconds. A segment fits the buffered one behind it if the gap or overlap between them is smaller than this. */
-const MOST_OVERLAP = 0.1;
+/**
+ * In seconds. A segment fits the buffered one behind it if the gap or overlap between them is smaller than this: viewers
+ * hardly notice by how much its picture then becomes slower or faster.
+ */
+const MOST_OVERLAP = 0.3;
 
 /** The start times of so many segments are remembered: more than browsers keep in a buffer. */
 const MOST_TIMES = 1000;
