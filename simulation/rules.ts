@@ -285,12 +285,15 @@ const presetBack: Rule = {
 };
 
 /** Whether the quality belongs to a segment whose rest was fetched in another format, after a drop. */
-function isGivenUp({ requests }: JudgedVisit, { quality, time }: ToldQuality): boolean {
+function isGivenUp({ looks, requests }: JudgedVisit, { quality, time }: ToldQuality): boolean {
   const height = qualityHeights[quality as QualityName];
   const itag = pictureFormats.find((format) => format.height === height)?.itag;
+  const getPausedSeconds = (from: number) =>
+    looks.filter((look) => look.isPaused && from < look.time && look.time < time).length / 10;
+  const isNear = (end: number) => Math.abs(end - time) - getPausedSeconds(end) < 15;
   return requests.some(
     ({ url, isCancelled, endTime }) =>
-      isCancelled && url.searchParams.get('itag') === String(itag) && Math.abs(endTime / 1000 - time) < 15,
+      isCancelled && url.searchParams.get('itag') === String(itag) && isNear(endTime / 1000),
   );
 }
 

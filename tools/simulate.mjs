@@ -25,15 +25,18 @@ if (isMainThread) {
   installPackages();
   const { bundleSimulatedPlayer, bundleSimulation, loadSimulation } = await import('./simulation.mjs');
   const file = await bundleSimulation();
-  const { describeVisit, makeRandomPlan, partFiles, playVisit, readPlayerScript } = await loadSimulation(file);
+  const simulation = await loadSimulation(file);
+  const { describeVisit, judgeVisit, makeRandomPlan, partFiles, playVisit, readPlayerScript } = simulation;
   const script = await bundleSimulatedPlayer(partFiles, values.player);
   if (values.seed === undefined) {
     const verdicts = await playAll(Number(values.first), Number(values.visits), { file, script });
     report(verdicts.sort((a, b) => a.seed - b.seed));
   } else {
+    const player = readPlayerScript(script);
     const plan = makeRandomPlan(Number(values.seed));
     console.dir(plan, { depth: null });
-    console.log(describeVisit(await playVisit(readPlayerScript(script), plan)).join('\n'));
+    console.log(describeVisit(await playVisit(player, plan)).join('\n'));
+    reportRules([await judgeVisit(player, plan)]);
   }
 } else {
   const { loadSimulation } = await import('./simulation.mjs');
@@ -78,6 +81,11 @@ function report(verdicts) {
     verdicts.filter(({ isLive }) => isLive),
   );
   summarize('All', verdicts);
+  reportRules(verdicts);
+}
+
+/** @param {Verdict[]} verdicts */
+function reportRules(verdicts) {
   /** @type {Map<string, string[]>} */
   const broken = new Map();
   for (const { broken: rules, seed } of verdicts) {
@@ -87,6 +95,7 @@ function report(verdicts) {
     console.log(`\n${rule}. Broken by ${faults.length}:`);
     for (const fault of faults.slice(0, examples)) console.log(`  seed ${fault}`);
   }
+  if (!broken.size) console.log('\nAll rules hold.');
   process.exitCode = broken.size ? 1 : 0;
 }
 

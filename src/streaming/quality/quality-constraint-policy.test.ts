@@ -53,6 +53,7 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.useRealTimers();
   delete pageWindow.presetting_video_quality;
+  delete pageWindow._lact;
   localStorage.clear();
 });
 
@@ -76,6 +77,21 @@ describe('QualityConstraintPolicy', () => {
       reason: 'r',
     });
     expect(makePolicy({}, true).policy.getUserQualityConstraint(videoData).maxHeight).toBe(360);
+  });
+
+  test('experiments cap hidden pages, and players that have been used for a while', () => {
+    const { policy, config } = makePolicy({
+      html5_background_quality_cap: 360,
+      html5_default_quality_cap: 480,
+      html5_quality_cap_min_age_secs: 60,
+    });
+    const capAfter = (seconds: number) => {
+      Object.assign(config, { schedule: { firstUseTime: Date.now() - 1000 * seconds } });
+      return policy.getUserQualityConstraint(makePlayer().videoData).maxHeight;
+    };
+    pageWindow._lact = Date.now();
+    const hidden = [true, false].map((isHidden) => policy.getBackgroundQualityConstraint(isHidden).maxHeight);
+    expect([...hidden, capAfter(10), capAfter(70)]).toEqual([360, 0, 720, 480]);
   });
 
   test('VP9 is capped on a slow processor, and nothing on a TV that knows its limits', () => {

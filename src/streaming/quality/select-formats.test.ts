@@ -4,7 +4,7 @@ import type { DecoderCapabilities } from '../../media/decoder-capabilities';
 import type { FormatSet } from '../../media/format-set';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import type { StreamManifest } from '../../media/manifest/stream-manifest';
-import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
+import { AudioInfo, MediaFormat, ProjectionType, VideoInfo } from '../../media/media-format';
 import { type FormatPreferences, filterHighFrameRateFormats, selectFormats } from './select-formats';
 
 function makeCapabilities(allowHighFrameRate = true, hasExperiments = false): DecoderCapabilities {
@@ -74,6 +74,18 @@ describe('selectFormats', () => {
   ])('live in Edge: %s', (_, hasExperiments, expected) => {
     vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Edge/18.17763');
     const formatSet = select([...h264, ...vp9, aac], {}, true, makeCapabilities(true, hasExperiments));
+    vi.restoreAllMocks();
+    expect(ids(formatSet?.videoInfos)).toBe(expected);
+  });
+
+  test.each([
+    ['an old phone: H.264', 'Android 6.0', '137 136 134'],
+    ['a newer one: VP9', 'Android 12', '248 244 243'],
+  ])('spherical on %s', (_, userAgent, expected) => {
+    vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(`Mozilla/5.0 (Linux; ${userAgent})`);
+    const { id, mimeType } = h264[0];
+    const video = new VideoInfo(640, 360, { projectionType: ProjectionType.EQUIRECTANGULAR });
+    const formatSet = select([new MediaFormat(id, mimeType, { video }), ...h264.slice(1), ...vp9, aac]);
     vi.restoreAllMocks();
     expect(ids(formatSet?.videoInfos)).toBe(expected);
   });
