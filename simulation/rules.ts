@@ -270,10 +270,16 @@ const presetBack: Rule = {
     const freeTime = Math.max(seek?.time ?? 0, ...running.map(({ endTime }) => endTime / 1000));
     const isFixed = ({ time, position }: Look) =>
       isRecorded && !!seek && seek.time < time && time - (position % plan.media.segmentSeconds) < freeTime + 5;
+    // A player that fetches nothing, because it has all media, doesn't learn that the network has become faster.
+    const isKnown = ({ time }: Look) => {
+      const last = requests.filter(({ endTime }) => endTime < 1000 * time).at(-1);
+      return !last || visit.getByteRate(last.endTime / 1000) > needed;
+    };
     const late = looks.find(
       (look) =>
         look.isMoving &&
         look.height < preset.height &&
+        isKnown(look) &&
         !isFixed(look) &&
         getSince(look) > 0 &&
         !(sought && look.time > sought.time && look.position < oldEnd) &&

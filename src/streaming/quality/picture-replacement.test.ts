@@ -96,18 +96,23 @@ test('a segment is kept where the page has appended media before the player had 
 });
 
 test.each([
-  [1, 'gets its rest, not a better picture that may come late', 10, 60],
-  [2, 'gets its rest, also if the one before it gets a better picture first', 5, 60],
-  [2, 'holds up nothing if its rest is too far ahead', 5, 10],
-])('segment %s, which has been appended in part, %s', (n, _, start, readahead) => {
-  const { track, lower, update } = playAt(1, 0, 1000, 20, readahead);
+  [1, 'not a better picture that may come late', 10],
+  [2, 'also if the one before it gets a better picture first', 5],
+])('segment %s, which has been appended in part, gets its rest, %s', (n, _, start) => {
+  const { track, lower, update } = playAt(1);
   const [segment] = lower.buildRangeRequest(n, 180 + 1000 * n, 1000).fragments;
   track.nextFragment = segment.sliceFragmentInfo(400, 600, true);
   const chunk = new MediaChunk(track.nextFragment, data, new ByteRange(0, 599));
   track.processor.output.push(chunk);
   update();
-  const kept = readahead > segment.startTime ? [chunk] : [];
-  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([kept, start]);
+  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[chunk], start]);
+});
+
+test('media too far ahead to be appended holds up no better picture', () => {
+  const { track, chosen, queue, update } = playAt(1, 0, 1000, 20, 8);
+  const [, better] = [3, 1].map((n) => queue(chosen, n));
+  update();
+  expect(track.processor.output[0] === better).toBe(true);
 });
 
 test('once the network has fallen off, nothing is begun that would be given up again, whatever was measured before', () => {

@@ -40,6 +40,7 @@ export class PictureReplacement {
     const bufferedEnd = this.getBufferedEnd();
     const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
     if (!isPossible || policy.noMediaSourceTypeCheck) return;
+    this.dropDistantMedia();
     if (this.isTooLate(bufferedEnd)) track.clearTrack();
     const { nextFragment, requests } = track;
     if (nextFragment && nextFragment.type !== FragmentType.Media) return;
@@ -151,16 +152,26 @@ export class PictureReplacement {
 
   /**
    * Drops queued media from `time` on. What can't be appended yet would hold up the better media before it. The rest of a
-   * segment that has been appended in part stays if it isn't too far ahead: the old media behind that part is gone.
+   * segment that has been appended in part stays: the old media behind that part is gone.
    */
   private clearWay(time: MediaTime): void {
-    const { currentTime, videoTrack: track } = this.loader;
-    const { output } = track.processor;
-    const first = output[0]?.info;
-    const appendableEnd = currentTime + this.scheduler.getTrackReadaheadSeconds(track);
-    const begun = first?.offset && first.pieceStart < appendableEnd ? first : null;
+    const { output } = this.loader.videoTrack.processor;
+    const begun = output[0]?.info.offset ? output[0].info : null;
     const isNeeded = ({ info }: MediaChunk) => info.startTime <= time - TIME_TOLERANCE || info.isSameFragment(begun);
     while (output.length && !isNeeded(output[output.length - 1])) output.pop();
+  }
+
+  /**
+   * After a seek back, the first queued media may be too far ahead to be appended. Drops it if the track goes on at an
+   * earlier time: it would hold up that media.
+   */
+  private dropDistantMedia(): void {
+    const { currentTime, videoTrack: track } = this.loader;
+    const { nextFragment, processor } = track;
+    const { output } = processor;
+    const first = Math.min(nextFragment?.startTime ?? currentTime, ...output.map(({ info }) => info.startTime));
+    const limit = currentTime + this.scheduler.getTrackReadaheadSeconds(track);
+    while (output.length && output[0].info.pieceStart >= limit && output[0].info.startTime > first) output.shift();
   }
 }
 
