@@ -169,7 +169,8 @@ export class PictureReplacement {
     const { currentTime, videoTrack: track } = this.loader;
     const { nextFragment, processor } = track;
     const { output } = processor;
-    const first = Math.min(nextFragment?.startTime ?? currentTime, ...output.map(({ info }) => info.startTime));
+    const next = nextFragment?.startTime ?? Number.POSITIVE_INFINITY;
+    const first = Math.min(next, ...output.map(({ info }) => info.startTime));
     const limit = currentTime + this.scheduler.getTrackReadaheadSeconds(track);
     while (output.length && output[0].info.pieceStart >= limit && output[0].info.startTime > first) output.shift();
   }
