@@ -5,9 +5,8 @@ import { Dice } from './dice';
 import type { JudgedVisit } from './judged-visit';
 import { pictureFormats, SimulatedMedia } from './media';
 import { SimulatedNetwork } from './network';
-import type { PlayerScript } from './player-script';
 import { listStops, rules } from './rules';
-import { playVisit, type VisitPlan } from './visit';
+import type { VisitPlan, VisitReport } from './visit';
 
 /** What is known of a visit once it is over. */
 export interface Verdict {
@@ -27,8 +26,7 @@ export interface Verdict {
   broken: { rule: string; faults: string[] }[];
 }
 
-export async function judgeVisit(script: PlayerScript, plan: VisitPlan): Promise<Verdict> {
-  const report = await playVisit(script, plan);
+export function judgeVisit(report: VisitReport, plan: VisitPlan): Verdict {
   const network = new SimulatedNetwork(new SimulatedClock(), plan.network, new Dice(0));
   const getByteRate = (time: number) => network.getByteRate(1000 * time);
   const preset = pictureFormats.find((format) => format.height === qualityHeights[plan.quality])!;

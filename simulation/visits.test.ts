@@ -18,8 +18,9 @@ beforeAll(async () => {
 
 test.each([...recordedVideos, ...liveStreams, ...manifestStreams])(
   '%s',
-  async (_, [start, stopped, share, changes], plan) => {
-    const verdict = await judgeVisit(script, makePlan(plan));
+  async (_, [start, stopped, share, changes], planChanges) => {
+    const plan = makePlan(planChanges);
+    const verdict = judgeVisit(await playVisit(script, plan), plan);
     expect(verdict.broken).toEqual([]);
     expect(verdict.start).toBeLessThanOrEqual(start);
     expect(verdict.stopped).toBeLessThanOrEqual(stopped);
@@ -38,5 +39,6 @@ test('live by manifest, all further segments are lost: the app gets an error wit
 
 test('the player remembers nothing of the visits before', async () => {
   const plan = makePlan({ service: { kind: 'live' }, network: { 0: 5000, 12: 700 }, seconds: 30 });
-  expect(await judgeVisit(script, plan)).toEqual(await judgeVisit(readPlayerScript(text), plan));
+  const [later, first] = [await playVisit(script, plan), await playVisit(readPlayerScript(text), plan)];
+  expect(judgeVisit(later, plan)).toEqual(judgeVisit(first, plan));
 });

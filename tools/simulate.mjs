@@ -32,17 +32,20 @@ if (isMainThread) {
     const verdicts = await playAll(Number(values.first), Number(values.visits), { file, script });
     report(verdicts.sort((a, b) => a.seed - b.seed));
   } else {
-    const player = readPlayerScript(script);
     const plan = makeRandomPlan(Number(values.seed));
     console.dir(plan, { depth: null });
-    console.log(describeVisit(await playVisit(player, plan)).join('\n'));
-    reportRules([await judgeVisit(player, plan)]);
+    const visit = await playVisit(readPlayerScript(script), plan);
+    console.log(describeVisit(visit).join('\n'));
+    reportRules([judgeVisit(visit, plan)]);
   }
 } else {
   const { loadSimulation } = await import('./simulation.mjs');
-  const { judgeVisit, makeRandomPlan, readPlayerScript } = await loadSimulation(workerData.file);
+  const { judgeVisit, makeRandomPlan, playVisit, readPlayerScript } = await loadSimulation(workerData.file);
   const script = readPlayerScript(workerData.script);
-  parentPort?.on('message', async (seed) => parentPort?.postMessage(await judgeVisit(script, makeRandomPlan(seed))));
+  parentPort?.on('message', async (seed) => {
+    const plan = makeRandomPlan(seed);
+    parentPort?.postMessage(judgeVisit(await playVisit(script, plan), plan));
+  });
 }
 
 /**
