@@ -205,9 +205,10 @@ const noStops: Rule = {
     const needed = (1.5 * getNeededRate(visit, LOWEST)) / getArrivingShare(visit.plan);
     // If a manifest couldn't be fetched, that is tried again after the length of a segment.
     const faultSeconds = 15 + (service.kind === 'manifest' ? media.segmentSeconds : 0);
-    // A live stream can't buffer enough for the page's scripts, so these take their half of the network.
+    // A live stream can't buffer enough for the page's scripts, so these take their half of the network. What was fetched
+    // beside them is needed soon after.
     const isShared = ({ from, to }: Stop) =>
-      service.kind !== 'recorded' && visit.scripts.some((load) => load.from < to && from < load.to);
+      service.kind !== 'recorded' && visit.scripts.some((load) => load.from < to && from < load.to + 1);
     return listStops(visit)
       .filter(({ from, to }) => to - from > MEASURED_SECONDS)
       .filter((stop) => isCarried(visit, isShared(stop) ? 2 * needed : needed, stop.from - 15, stop.to))
@@ -309,7 +310,7 @@ function isGivenUp({ looks, requests }: JudgedVisit, { quality, time }: ToldQual
  */
 function isRest(visit: JudgedVisit, before: ToldQuality, { time }: ToldQuality): boolean {
   const i = visit.looks.findIndex((look) => look.time >= time);
-  return visit.looks[i - 1]?.segment === visit.looks[i]?.segment && isGivenUp(visit, before);
+  return visit.looks[i - 1]?.segment === visit.looks[i]?.segment && isGivenUp(visit, { ...before, time });
 }
 
 /** The speed for which the picture at this time was fetched. The viewer may have changed it since. */

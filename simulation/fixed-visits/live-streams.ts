@@ -10,7 +10,7 @@ export const liveStreams: readonly FixedVisit[] = [
   ['live, a deep drop', [1, 0, 0.93, 4], { service: live, network: { 0: 50_000, 12: 300, 27: 50_000 } }],
   [
     'live, the next drop while a better picture replaces the buffered one',
-    [1, 0, 0.82, 6],
+    [1, 0, 0.78, 6],
     { service: live, network: { 0: 50_000, 12: 700, 45: 8000, 47: 300, 62: 8000 }, seconds: 75 },
   ],
   [
@@ -37,7 +37,7 @@ export const liveStreams: readonly FixedVisit[] = [
   ],
   [
     'live, a lost segment while the servers answer late',
-    [3, 13, 0.83, 1],
+    [3, 13, 0.81, 3],
     {
       service: { ...dvr, lost: [202], faults: [{ kind: 'late', from: 9, to: 26, isFirstOnly: false }] },
       flags: listedTimes,
@@ -109,7 +109,7 @@ export const liveStreams: readonly FixedVisit[] = [
   ['live, 1500 kbit/s', [3, 0, 0.93, 3], { service: live, network: 1500, seconds: 40 }],
   [
     'live, 1000 kbit/s, short segments',
-    [2, 0, 0.86, 2],
+    [2, 0, 0.93, 3],
     { service: live, segmentSeconds: 1, network: 1000, seconds: 40 },
   ],
   ['live, 2000 kbit/s, long segments', [7.5, 0, 0.87, 4], { service: live, segmentSeconds: 10, network: 2000 }],
@@ -199,7 +199,7 @@ export const liveStreams: readonly FixedVisit[] = [
   ],
   [
     'live, one late answer: the sound waits for its picture',
-    [14, 2, 0.94, 1],
+    [14, 2, 0.93, 2],
     {
       seed: 332061,
       service: { ...live, age: 1559.3, faults: [{ kind: 'late', from: 16, to: 27, isFirstOnly: true }] },
@@ -224,7 +224,7 @@ export const liveStreams: readonly FixedVisit[] = [
   ],
   [
     'live, a seek back on a far server: the quality follows before playback stops',
-    [2.5, 0.3, 0.87, 7],
+    [2.5, 0.3, 0.87, 8],
     {
       seed: 350045,
       service: live,
@@ -255,13 +255,39 @@ export const liveStreams: readonly FixedVisit[] = [
     },
   ],
   [
+    'live, after a long drop: no segment is replaced while another one arrives',
+    [1.5, 0, 0.92, 3],
+    {
+      seed: 288383,
+      service: { ...dvr, age: 1949 },
+      quality: 'large',
+      network: { 0: 4600, 7: 175, 29: 4600 },
+      delay: 53,
+      segmentSeconds: 5,
+      smallest: 0.575,
+      seconds: 45,
+    },
+  ],
+  [
+    'live, just begun, long segments: the newest ones would not come sooner in a lower quality',
+    [16.2, 0, 0.85, 2],
+    {
+      service: { ...live, age: 2.36 },
+      quality: 'large',
+      network: 848,
+      delay: 83,
+      segmentSeconds: 10,
+      seconds: 40,
+    },
+  ],
+  [
     'live, 674 kbit/s: the lower first picture is the one that belongs to the sound',
     [3, 0, 0.8, 1],
     { quality: 'hd720', service: { ...dvr, age: 967.15 }, network: 674, delay: 118, seconds: 12 },
   ],
   [
     'live, the network goes away while little is buffered',
-    [3.6, 1.5, 0.96, 4],
+    [3.6, 1.5, 0.92, 2],
     {
       seed: 638410,
       service: { ...live, age: 1361.15, faults: [{ kind: 'refusing', from: 34.5, to: 35.8, isFirstOnly: true }] },

@@ -1,3 +1,4 @@
+import { segmentSizes as sizes } from '../../service/ladders/made-file';
 import { type FixedVisit, seek } from './fixed-visit';
 
 const manifest = { kind: 'manifest' } as const;
@@ -18,7 +19,7 @@ export const manifestStreams: readonly FixedVisit[] = [
   ],
   [
     "live by manifest, a seek back while a lower quality's headers arrive",
-    [5, 0, 1.09, 6],
+    [5, 0, 1.07, 6],
     {
       seed: 6,
       service: { ...manifest, age: 243 },
@@ -109,7 +110,7 @@ export const manifestStreams: readonly FixedVisit[] = [
   ],
   [
     'live by manifest, longer segments than announced: after a seek back and a drop, the picture fits the sound',
-    [2, 0, 1, 8],
+    [2, 0, 1.1, 9],
     {
       service: { ...manifest, age: 25.67 },
       segmentSeconds: 1,
@@ -204,6 +205,35 @@ export const manifestStreams: readonly FixedVisit[] = [
       delay: 36,
       smallest: 0.701,
       seconds: 60,
+    },
+  ],
+  [
+    'live by manifest, a drop: no segment is requested again and again',
+    [2.5, 0, 0.88, 1],
+    {
+      service: manifest,
+      network: { 0: 19_000, 6.5: 740 },
+      delay: 275,
+      burst: 130,
+      segmentSeconds: 2,
+      surplus: 0.04,
+      seconds: 16,
+    },
+  ],
+  [
+    'live by manifest, little is buffered: the next segment gets a lower quality, so that it comes in time',
+    [5, 0, 0.92, 2],
+    {
+      seed: 896227,
+      service: { ...manifest, age: 838.7 },
+      quality: 'hd720',
+      network: { 0: 706, 33.75: 0 },
+      delay: 217,
+      burst: 188,
+      segmentSeconds: 5,
+      smallest: 0.93,
+      sizes,
+      seconds: 40,
     },
   ],
 ];

@@ -174,9 +174,11 @@ export class BufferedMedia {
     return playableEnd;
   }
 
-  /** How many seconds playback can go on from `time` with the buffered media. */
+  /** How many seconds playback can go on from `time` with the buffered media, and with what is being appended. */
   getSecondsAfter(time: MediaTime): number {
-    return this.getPlayableEnd(time) - time || 0;
+    // The buffer shows appended media only once it is done with it.
+    const appendingEnd = this.buffer?.isUpdating() ? this.getFetchedEnd(time) : 0;
+    return Math.max(this.getPlayableEnd(time) || 0, appendingEnd || 0, time) - time;
   }
 
   /** Whether all media from `time` to the end of the video is buffered, without a hole that begins after `time`. */

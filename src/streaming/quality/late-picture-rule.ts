@@ -1,5 +1,6 @@
 import { nowMs } from '../../base/page/page-clock';
 import type { MediaFormat } from '../../media/media-format';
+import type { FragmentInfo } from '../../media/segments/fragment-info';
 import { LATEST_MS } from '../bandwidth/arrival-meter';
 import type { AppendGate } from '../buffers/append-gate';
 import type { LoaderContext } from '../loader-context';
@@ -14,6 +15,9 @@ const PATIENCE_SECONDS = 1;
  * arriving segment is there, finds a lower format that comes in time.
  */
 export class LatePictureRule {
+  /** The segment that is arriving, as it was first requested. */
+  private requested: FragmentInfo | undefined;
+
   constructor(
     private readonly loader: LoaderContext,
     private readonly gate: AppendGate,
@@ -24,7 +28,9 @@ export class LatePictureRule {
     const { audioTrack, formatSelector, picture, requestSizer, bandwidthEstimator, videoTrack } = this.loader;
     const { arrivals } = bandwidthEstimator;
     const [{ info, timing }] = videoTrack.requests;
-    const { info: fetched } = info.fragments[0].stream;
+    const [fragment] = info.fragments;
+    const { info: fetched } = fragment.stream;
+    if (fragment.sequenceNumber !== this.requested?.sequenceNumber) this.requested = fragment;
     const segment = picture.getArrivingSegment();
     const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
     // Until an answer begins, its server may be slow, not the network. The page's scripts may have arrived more slowly than
@@ -61,7 +67,10 @@ export class LatePictureRule {
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,
     );
     quicker.reverse();
-    const format = quicker.find((each) => getSeconds(each) < secondsLeft) ?? quicker.pop();
+    // A live segment that would be late in a second format, too, is fetched a third time, and not more often.
+    const isLastTry = !segment.missingSeconds && this.requested.stream !== fragment.stream;
+    const timely = isLastTry ? undefined : quicker.find((each) => getSeconds(each) < secondsLeft);
+    const format = timely ?? quicker.pop();
     return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;
   }
 }

@@ -7,6 +7,10 @@ import { type ArrivingSegment, PictureKind } from './picture-kind';
 const RESERVE_SECONDS = 1;
 /** Live streams have little buffered, so that is used up sooner than that of recorded videos. */
 const LEAST_SPENDING_SECONDS = 5;
+/** In fewer segments than this, nothing spare is used up: the quality would go up and down with each of them. */
+const SPENDING_SEGMENTS = 3;
+/** A lower picture is better than a stop that lasts longer than this. */
+const LONGEST_STOP_SECONDS = 1;
 /** A quality that is shown for no longer than this looks like a fault. */
 export const FLICKER_SECONDS = 1;
 /**
@@ -29,9 +33,9 @@ export class LivePicture extends PictureKind {
   readonly restsForDownloads = false;
   private replacementRequest: SegmentRequest | undefined;
 
-  /** A segment can be played only as a whole, so one alone must not use up all that is spare. */
   get spendingSeconds(): number {
-    return Math.max(LEAST_SPENDING_SECONDS, this.loader.manifest.getAverageSegmentDuration() || 0);
+    const segmentSeconds = this.loader.manifest.getAverageSegmentDuration() || 0;
+    return Math.max(LEAST_SPENDING_SECONDS, SPENDING_SEGMENTS * segmentSeconds);
   }
 
   /** While a live stream plays, a request mostly waits for the encoder. */
@@ -100,9 +104,20 @@ export class LivePicture extends PictureKind {
   override getArrivingShare(): number {
     const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
-    if (!(manifest.isManifestless || awaitsPicture) || !Number.isFinite(shortestDelay)) return 1;
-    const delay = (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay;
-    return Math.max(LEAST_SHARE, 1 - delay / manifest.getAverageSegmentDuration());
+    const isWaiting = (manifest.isManifestless || awaitsPicture) && Number.isFinite(shortestDelay);
+    const delay = isWaiting ? (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay : 0;
+    const share = 1 - delay / manifest.getAverageSegmentDuration();
+    return Math.max(LEAST_SHARE, Math.min(share, this.getTimelyShare()));
+  }
+
+  /** If little is buffered, the next segment must arrive in less time than it lasts. */
+  private getTimelyShare(): number {
+    const { awaitsPicture, manifest, videoTrack } = this.loader;
+    const { nextFragment, representation, requests } = videoTrack;
+    // The newest segments come when they are made, not sooner in a lower format.
+    const isMade = nextFragment && nextFragment.sequenceNumber + 1 < representation.index.getLastSegmentNumber();
+    if (awaitsPicture || !isMade || requests.length) return 1;
+    return 1 + (this.spareSeconds + RESERVE_SECONDS + LONGEST_STOP_SECONDS) / manifest.getAverageSegmentDuration();
   }
 
   /**
@@ -123,7 +138,7 @@ export class LivePicture extends PictureKind {
     // This is how much less is buffered once the next segment has arrived.
     const arrivingRate = this.getArrivingShare() * byteRate;
     const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / arrivingRate - 1);
-    return this.spareSeconds < 0 && lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
+    return lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
   }
 
   /** Fetches a buffered segment again in the best format. The newest segments wait meanwhile. */
