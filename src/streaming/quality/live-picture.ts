@@ -101,13 +101,13 @@ export class LivePicture extends PictureKind {
    * If segments are fetched by number, each request is sent after the last segment has arrived. So is the second request
    * of any live stream.
    */
-  override getArrivingShare(): number {
+  override getUsableShare(): number {
     const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
     const { shortestDelay } = bandwidthEstimator;
     const isWaiting = (manifest.isManifestless || awaitsPicture) && Number.isFinite(shortestDelay);
-    const delay = isWaiting ? (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay : 0;
-    const share = 1 - delay / manifest.getAverageSegmentDuration();
-    return Math.max(LEAST_SHARE, Math.min(share, this.getTimelyShare()));
+    const delay = (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay;
+    const waitingShare = isWaiting ? delay / manifest.getAverageSegmentDuration() : 0;
+    return Math.max(LEAST_SHARE, Math.min(1 - waitingShare, this.getTimelyShare()));
   }
 
   /** If little is buffered, the next segment must arrive in less time than it lasts. */
@@ -136,7 +136,7 @@ export class LivePicture extends PictureKind {
   isRunningOut(format: MediaFormat, byteRate: number): boolean {
     const { formatSelector, manifest } = this.loader;
     // This is how much less is buffered once the next segment has arrived.
-    const arrivingRate = this.getArrivingShare() * byteRate;
+    const arrivingRate = this.getUsableShare() * byteRate;
     const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / arrivingRate - 1);
     return lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
   }

@@ -78,8 +78,11 @@ export abstract class PictureKind {
    */
   abstract getSecondsForDownload(seconds: number): number;
 
-  /** For which share of the time media arrives. In the rest, the next request waits for its answer. */
-  getArrivingShare(): number {
+  /**
+   * Which share of the network the next media may use. That is less than 1 if requests wait for their answers, or if the
+   * next media has to arrive soon.
+   */
+  getUsableShare(): number {
     return 1;
   }
 

@@ -50,7 +50,7 @@ export class PictureQuality {
     // Infinite once all media is there.
     picture.spareSeconds = awaitsPicture || !Number.isFinite(spareSeconds) ? 0 : spareSeconds;
     const spentShare = Math.max(0, picture.spareSeconds) / picture.spendingSeconds;
-    formatSelector.affordableShare = picture.getArrivingShare() + spentShare;
+    formatSelector.affordableShare = picture.getUsableShare() + spentShare;
     formatSelector.isRunningOut = this.isRunningOut();
     formatSelector.mayChoose = awaitsPicture ? picture.mayChoose() : undefined;
     if (!this.isWatching()) return;
