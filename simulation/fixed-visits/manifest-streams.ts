@@ -1,4 +1,3 @@
-import { segmentSizes as sizes } from '../../service/ladders/made-file';
 import { type FixedVisit, seek } from './fixed-visit';
 
 const manifest = { kind: 'manifest' } as const;
@@ -221,18 +220,14 @@ export const manifestStreams: readonly FixedVisit[] = [
     },
   ],
   [
-    'live by manifest, little is buffered: the next segment gets a lower quality, so that it comes in time',
-    [5, 0, 0.92, 2],
+    'live by manifest, little is buffered after a failure: the next segment gets a lower quality, so that it comes in time',
+    [7.5, 0, 0.85, 1],
     {
-      seed: 896227,
-      service: { ...manifest, age: 838.7 },
+      service: { ...manifest, age: 451, faults: [{ kind: 'refusing', from: 20, to: 28, isFirstOnly: false }] },
       quality: 'hd720',
-      network: { 0: 706, 33.75: 0 },
-      delay: 217,
-      burst: 188,
-      segmentSeconds: 5,
-      smallest: 0.93,
-      sizes,
+      network: 3000,
+      delay: 70,
+      segmentSeconds: 10,
       seconds: 40,
     },
   ],

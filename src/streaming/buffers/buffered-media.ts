@@ -163,9 +163,9 @@ export class BufferedMedia {
   /**
    * The time up to which playback can go on from `time` if it jumps over holes; NaN if there is no media to begin with.
    */
-  getPlayableEnd(time: MediaTime): MediaTime {
+  getPlayableEnd(time: MediaTime, spans = this.present): MediaTime {
     let playableEnd = Number.NaN;
-    for (const { start, end } of this.present) {
+    for (const { start, end } of spans) {
       const from = Number.isNaN(playableEnd) ? time : playableEnd;
       if (end <= from) continue;
       if (start > from && !this.isEmptyForGood(from, start)) break;
@@ -176,9 +176,10 @@ export class BufferedMedia {
 
   /** How many seconds playback can go on from `time` with the buffered media, and with what is being appended. */
   getSecondsAfter(time: MediaTime): number {
+    const { appended, buffer, present } = this;
     // The buffer shows appended media only once it is done with it.
-    const appendingEnd = this.buffer?.isUpdating() ? this.getFetchedEnd(time) : 0;
-    return Math.max(this.getPlayableEnd(time) || 0, appendingEnd || 0, time) - time;
+    const spans = buffer?.isUpdating() ? [...present, ...appended].sort((a, b) => a.start - b.start) : present;
+    return this.getPlayableEnd(time, spans) - time || 0;
   }
 
   /** Whether all media from `time` to the end of the video is buffered, without a hole that begins after `time`. */

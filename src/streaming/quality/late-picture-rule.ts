@@ -1,6 +1,5 @@
 import { nowMs } from '../../base/page/page-clock';
 import type { MediaFormat } from '../../media/media-format';
-import type { FragmentInfo } from '../../media/segments/fragment-info';
 import { LATEST_MS } from '../bandwidth/arrival-meter';
 import type { AppendGate } from '../buffers/append-gate';
 import type { LoaderContext } from '../loader-context';
@@ -15,13 +14,24 @@ const PATIENCE_SECONDS = 1;
  * arriving segment is there, finds a lower format that comes in time.
  */
 export class LatePictureRule {
-  /** The segment that is arriving, as it was first requested. */
-  private requested: FragmentInfo | undefined;
+  /** Number of the segment that was last fetched again, and the loader's `lastSeekTime` at that moment. */
+  private restarted = { number: -1, seekTime: 0 };
 
   constructor(
     private readonly loader: LoaderContext,
     private readonly gate: AppendGate,
   ) {}
+
+  /** Call before the arriving segment is fetched again. */
+  noteRestart(): void {
+    const { lastSeekTime, videoTrack } = this.loader;
+    this.restarted = { number: videoTrack.requests[0].info.fragments[0].sequenceNumber, seekTime: lastSeekTime };
+  }
+
+  private isRestarted(sequenceNumber: number): boolean {
+    const { number, seekTime } = this.restarted;
+    return number === sequenceNumber && seekTime === this.loader.lastSeekTime;
+  }
 
   /** Call while a picture is arriving. Returns the format in which to fetch it again; undefined if it may go on. */
   findFormat(): MediaFormat | undefined {
@@ -30,7 +40,6 @@ export class LatePictureRule {
     const [{ info, timing }] = videoTrack.requests;
     const [fragment] = info.fragments;
     const { info: fetched } = fragment.stream;
-    if (fragment.sequenceNumber !== this.requested?.sequenceNumber) this.requested = fragment;
     const segment = picture.getArrivingSegment();
     const byteRate = arrivals.getLatestByteRate() / requestSizer.playbackRate;
     // Until an answer begins, its server may be slow, not the network. The page's scripts may have arrived more slowly than
@@ -67,8 +76,8 @@ export class LatePictureRule {
       (format) => format.byteRate < fetched.byteRate && getSeconds(format) < neededSeconds,
     );
     quicker.reverse();
-    // A live segment that would be late in a second format, too, is fetched a third time, and not more often.
-    const isLastTry = !segment.missingSeconds && this.requested.stream !== fragment.stream;
+    // If nothing can be played until all of a segment is there, it is fetched at most three times.
+    const isLastTry = !segment.missingSeconds && this.isRestarted(fragment.sequenceNumber);
     const timely = isLastTry ? undefined : quicker.find((each) => getSeconds(each) < secondsLeft);
     const format = timely ?? quicker.pop();
     return format && getSeconds(format) + PATIENCE_SECONDS > secondsLeft ? format : undefined;

@@ -7,7 +7,7 @@ import { type ArrivingSegment, PictureKind } from './picture-kind';
 const RESERVE_SECONDS = 1;
 /** Live streams have little buffered, so that is used up sooner than that of recorded videos. */
 const LEAST_SPENDING_SECONDS = 5;
-/** In fewer segments than this, nothing spare is used up: the quality would go up and down with each of them. */
+/** Spare media is used up over at least so many segments. With fewer, the quality would go up and down with each. */
 const SPENDING_SEGMENTS = 3;
 /** A lower picture is better than a stop that lasts longer than this. */
 const LONGEST_STOP_SECONDS = 1;
@@ -97,27 +97,29 @@ export class LivePicture extends PictureKind {
     return DOWNLOAD_FACTOR * seconds;
   }
 
-  /**
-   * If segments are fetched by number, each request is sent after the last segment has arrived. So is the second request
-   * of any live stream.
-   */
-  override getUsableShare(): number {
-    const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
-    const { shortestDelay } = bandwidthEstimator;
-    const isWaiting = (manifest.isManifestless || awaitsPicture) && Number.isFinite(shortestDelay);
-    const delay = (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay;
-    const waitingShare = isWaiting ? delay / manifest.getAverageSegmentDuration() : 0;
-    return Math.max(LEAST_SHARE, Math.min(1 - waitingShare, this.getTimelyShare()));
-  }
-
   /** If little is buffered, the next segment must arrive in less time than it lasts. */
-  private getTimelyShare(): number {
+  override getUsableShare(): number {
     const { awaitsPicture, manifest, videoTrack } = this.loader;
     const { nextFragment, representation, requests } = videoTrack;
+    const arrivingShare = this.getArrivingShare();
     // The newest segments come when they are made, not sooner in a lower format.
     const isMade = nextFragment && nextFragment.sequenceNumber + 1 < representation.index.getLastSegmentNumber();
-    if (awaitsPicture || !isMade || requests.length) return 1;
-    return 1 + (this.spareSeconds + RESERVE_SECONDS + LONGEST_STOP_SECONDS) / manifest.getAverageSegmentDuration();
+    if (awaitsPicture || !isMade || requests.length) return arrivingShare;
+    const secondsLeft = this.spareSeconds + RESERVE_SECONDS + manifest.getAverageSegmentDuration();
+    const timelyShare = (secondsLeft + LONGEST_STOP_SECONDS) / manifest.getAverageSegmentDuration();
+    return Math.max(LEAST_SHARE, Math.min(arrivingShare, timelyShare));
+  }
+
+  /**
+   * For which share of the time media arrives. If segments are fetched by number, each request is sent after the last
+   * segment has arrived. So is the second request of any live stream.
+   */
+  private getArrivingShare(): number {
+    const { awaitsPicture, bandwidthEstimator, manifest } = this.loader;
+    const { shortestDelay } = bandwidthEstimator;
+    if (!(manifest.isManifestless || awaitsPicture) || !Number.isFinite(shortestDelay)) return 1;
+    const delay = (awaitsPicture ? SECOND_DELAY : 1) * shortestDelay;
+    return Math.max(LEAST_SHARE, 1 - delay / manifest.getAverageSegmentDuration());
   }
 
   /**
@@ -136,9 +138,9 @@ export class LivePicture extends PictureKind {
   isRunningOut(format: MediaFormat, byteRate: number): boolean {
     const { formatSelector, manifest } = this.loader;
     // This is how much less is buffered once the next segment has arrived.
-    const arrivingRate = this.getUsableShare() * byteRate;
+    const arrivingRate = this.getArrivingShare() * byteRate;
     const lost = manifest.getAverageSegmentDuration() * (formatSelector.getNeededByteRate(format) / arrivingRate - 1);
-    return lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
+    return this.spareSeconds < 0 && lost > Math.max(0, this.spareSeconds + RESERVE_SECONDS);
   }
 
   /** Fetches a buffered segment again in the best format. The newest segments wait meanwhile. */

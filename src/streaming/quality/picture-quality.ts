@@ -80,6 +80,7 @@ export class PictureQuality {
       if (byteRate > 0) bandwidthEstimator.restartAt(byteRate);
     }
     formatSelector.isSwitchUrgent = true;
+    this.latePicture.noteRestart();
     const { headSequenceNumber } = audioTrack;
     const number = headSequenceNumber === -1 ? getArrivingNumber(videoTrack.requests[0]) : headSequenceNumber;
     videoTrack.restartSegment();
