@@ -214,4 +214,18 @@ export const recordedVideos: readonly FixedVisit[] = [
     [1.5, 0, 0.94, 3],
     { network: { 0: 887, 8: 2622 }, delay: 46, size: 0.53, sizes, segmentSeconds: 5, seconds: 20 },
   ],
+  [
+    'a drop and a seek to media of which several segments arrive at once: a lower quality comes in time',
+    [1, 0, 0.95, 2],
+    {
+      seed: 703841,
+      network: { 0: 13_700, 14.65: 3000 },
+      delay: 190,
+      size: 0.65,
+      smallest: 0.59,
+      sizes,
+      actions: seek(14.7, 20),
+      seconds: 22,
+    },
+  ],
 ];

@@ -49,7 +49,9 @@ export class LatePictureRule {
     if (!segment || isUnknown || arrivals.isSlowing()) return undefined;
     // On some networks, data comes in bursts. So an answer with a whole live segment doesn't show the speed at once.
     const isNew = !segment.missingSeconds && nowMs() < timing.firstBytesTime + LATEST_MS;
-    if (isNew || formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate)) return undefined;
+    // A network that carries the format may still be too slow for an answer with several segments.
+    const isCarried = !segment.isBundle && formatSelector.isCarriedBy(byteRate, fetched, segment.byteRate);
+    if (isNew || isCarried) return undefined;
 
     const secondsLeft = this.gate.getSecondsLeft();
     // While media that plays as it arrives comes, its sound does, too. The sound of other segments has already begun.
@@ -57,8 +59,9 @@ export class LatePictureRule {
     const soundBytes = segment.missingSeconds ? 0 : audioTrack.getArrivingBytes();
     const missingBytes = segment.missingBytes + segment.missingSeconds * soundRate;
     const reserve = RESERVE_SECONDS * requestSizer.playbackRate + soundBytes / byteRate;
-    const neededSeconds = reserve + missingBytes / byteRate - segment.missingSeconds;
-    if (neededSeconds < secondsLeft) return undefined;
+    const arrivalRate = segment.isBundle ? arrivals.getCapacity() / requestSizer.playbackRate : byteRate;
+    const neededSeconds = reserve + missingBytes / arrivalRate - segment.missingSeconds;
+    if (!(neededSeconds >= secondsLeft)) return undefined;
 
     // The lower format has to reach as far as the old one, and must keep ahead of playback from there on.
     const { shortestDelay } = bandwidthEstimator;

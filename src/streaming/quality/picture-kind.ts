@@ -12,6 +12,8 @@ export interface ArrivingSegment {
   readonly seconds: number;
   /** By how many seconds the missing bytes lengthen the buffer, if they can be played while they arrive; else 0. */
   readonly missingSeconds: number;
+  /** Whether later segments arrive in the same answer, of which nothing can be played until all of it is there. */
+  readonly isBundle?: boolean;
 }
 
 /** What `LivePicture` and `RecordedPicture` have in common, and what each of them decides in its own way. */

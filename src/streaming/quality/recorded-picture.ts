@@ -1,5 +1,6 @@
 import type { MediaFormat } from '../../media/media-format';
 import { getRepresentation } from '../../media/representations/representation';
+import { isFetchStreamingSupported } from '../requests/streamed-responses';
 import { type ArrivingSegment, PictureKind } from './picture-kind';
 
 /**
@@ -66,7 +67,9 @@ export class RecordedPicture extends PictureKind {
     const { duration, offset, range } = piece;
     if (isWhole) {
       const byteRate = formatSelector.getFormatByteRate(representation.info);
-      return { byteRate, missingBytes: info.range.length - timing.bytesLoaded, seconds: duration, missingSeconds: 0 };
+      const missingBytes = info.range.length - timing.bytesLoaded;
+      // Browsers that can't read answers while they arrive get all media this way. There, only the network's speed counts.
+      return { byteRate, missingBytes, seconds: duration, missingSeconds: 0, isBundle: isFetchStreamingSupported() };
     }
     const byteRate = range!.length / duration;
     const missingBytes = Math.max(0, range!.length - offset - (timing.bytesLoaded - passedOn));
