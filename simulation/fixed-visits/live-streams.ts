@@ -211,6 +211,18 @@ export const liveStreams: readonly FixedVisit[] = [
     },
   ],
   [
+    'live, a seek back to media that is fetched again: the quality stays',
+    [2, 0, 0.98, 0],
+    {
+      service: { ...live, age: 375 },
+      network: 5400,
+      delay: 65,
+      size: 0.46,
+      actions: seek(22.5, -5),
+      seconds: 30,
+    },
+  ],
+  [
     'live, a seek back on a far server, and then a jump to the newest segment',
     [2.5, 2, 0.84, 4],
     {

@@ -228,4 +228,9 @@ export const recordedVideos: readonly FixedVisit[] = [
       seconds: 22,
     },
   ],
+  [
+    'segments that are twice as large as declared: what is arriving is not fetched again',
+    [2, 0, 0.92, 3],
+    { seed: 8, network: 2800, size: 2.17, smallest: 0.62, segmentSeconds: 2, delay: 64, seconds: 40 },
+  ],
 ];

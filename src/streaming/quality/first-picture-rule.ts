@@ -36,7 +36,8 @@ export class FirstPictureRule {
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
     const { arrivals } = bandwidthEstimator;
-    const capacity = picture.getStartCapacity() / requestSizer.playbackRate;
+    // NaN while the speed is unknown. The requested format then goes on arriving.
+    const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
     const startRate = picture.getStartByteRate(fetched);
     const isCarried = formatSelector.isCarriedBy(capacity, fetched, startRate);
     if (!(capacity > 0) || isCarried) return undefined;

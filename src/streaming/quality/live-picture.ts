@@ -52,11 +52,6 @@ export class LivePicture extends PictureKind {
     return hasFirstSegment && videoTrack.requests.length ? undefined : hasFirstSegment;
   }
 
-  /** The picture shows only once its whole segment is there. If that is too large, each moment of doubt costs seconds. */
-  override getStartCapacity(): number {
-    return this.loader.bandwidthEstimator.arrivals.getCapacity(true);
-  }
-
   /** The more of the segment has arrived, the slower the network may be for the rest. */
   getStartByteRate(): number {
     const { missingBytes, seconds } = this.getArrivingSegment()!;
@@ -99,12 +94,12 @@ export class LivePicture extends PictureKind {
 
   /** If little is buffered, the next segment must arrive in less time than it lasts. */
   override getUsableShare(): number {
-    const { awaitsPicture, manifest, videoTrack } = this.loader;
+    const { awaitsPicture, manifest, seeking, videoTrack } = this.loader;
     const { nextFragment, representation, requests } = videoTrack;
     const arrivingShare = this.getArrivingShare();
     // The newest segments come when they are made, not sooner in a lower format.
     const isMade = nextFragment && nextFragment.sequenceNumber + 1 < representation.index.getLastSegmentNumber();
-    if (awaitsPicture || !isMade || requests.length) return arrivingShare;
+    if (awaitsPicture || seeking || !isMade || requests.length) return arrivingShare;
     const secondsLeft = this.spareSeconds + RESERVE_SECONDS + manifest.getAverageSegmentDuration();
     const timelyShare = (secondsLeft + LONGEST_STOP_SECONDS) / manifest.getAverageSegmentDuration();
     return Math.max(LEAST_SHARE, Math.min(arrivingShare, timelyShare));
