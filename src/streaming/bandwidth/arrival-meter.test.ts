@@ -34,7 +34,7 @@ test('bursts of data make a single time window seem too fast', () => {
     meter.add(bytes);
     vi.advanceTimersByTime(100);
   }
-  expect(Math.round(meter.getCapacity())).toBe(110_000);
+  expect([meter.getCapacity(), meter.getCapacity(true)].map(Math.round)).toEqual([120_000, 110_000]);
 });
 
 test.each<[string, number[], number]>([

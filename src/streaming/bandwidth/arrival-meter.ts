@@ -187,11 +187,11 @@ export class ArrivalMeter {
   }
 
   /**
-   * The highest rate of two time windows in a row, in bytes per second: if data comes in bursts, a single window may seem
-   * too fast. NaN while the connection is still speeding up.
+   * The highest rate of the latest time windows, in bytes per second. NaN while the connection is still speeding up.
+   * @param isSteady measures two time windows in a row as one: if data comes in bursts, a single one may seem too fast
    */
-  getCapacity(): number {
-    const rates = this.rates.slice(1).map((rate, i) => average([this.rates[i], rate]));
+  getCapacity(isSteady = false): number {
+    const rates = isSteady ? this.rates.slice(1).map((rate, i) => average([this.rates[i], rate])) : this.rates;
     return this.hasSettled() ? Math.max(...rates) : Number.NaN;
   }
 

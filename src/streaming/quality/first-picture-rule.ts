@@ -36,8 +36,7 @@ export class FirstPictureRule {
     const chosen = formatSelector.targetVideo!.info;
     if (chosen !== fetched) return chosen.byteRate < fetched.byteRate ? chosen : undefined;
     const { arrivals } = bandwidthEstimator;
-    // NaN while the speed is unknown. The requested format then goes on arriving.
-    const capacity = arrivals.getCapacity() / requestSizer.playbackRate;
+    const capacity = picture.getStartCapacity() / requestSizer.playbackRate;
     const startRate = picture.getStartByteRate(fetched);
     const isCarried = formatSelector.isCarriedBy(capacity, fetched, startRate);
     if (!(capacity > 0) || isCarried) return undefined;

@@ -52,6 +52,11 @@ export class LivePicture extends PictureKind {
     return hasFirstSegment && videoTrack.requests.length ? undefined : hasFirstSegment;
   }
 
+  /** The picture shows only once its whole segment is there. If that is too large, each moment of doubt costs seconds. */
+  override getStartCapacity(): number {
+    return this.loader.bandwidthEstimator.arrivals.getCapacity(true);
+  }
+
   /** The more of the segment has arrived, the slower the network may be for the rest. */
   getStartByteRate(): number {
     const { missingBytes, seconds } = this.getArrivingSegment()!;

@@ -46,6 +46,14 @@ export abstract class PictureKind {
    */
   abstract mayChoose(): boolean | undefined;
 
+  /**
+   * How many bytes per second the network may carry at the start. NaN while that is unknown: the requested format then
+   * goes on arriving.
+   */
+  getStartCapacity(): number {
+    return this.loader.bandwidthEstimator.arrivals.getCapacity();
+  }
+
   /** Bytes per second that the video needs at its beginning in this format, which is being fetched. */
   abstract getStartByteRate(format: MediaFormat): number;
 
